@@ -1,0 +1,24 @@
+/** The whole check: types, lint, format, the tests of the skill pack, then every other test. Words choose test files. */
+import { checks } from "./check.ts"
+import { buildPages } from "./pages.ts"
+import { run, runTogether, type Step } from "./step.ts"
+
+const skillPack: Step = {
+  name: "skill pack",
+  command: [
+    process.env.VANTELO_PYTHON_PATH ?? "python3",
+    "-B",
+    "-m",
+    "unittest",
+    "discover",
+    "-s",
+    "runtime/tests",
+    "-t",
+    "runtime",
+  ],
+}
+const rest: Step = { name: "tests", command: ["vitest", "run", ...process.argv.slice(2)] }
+
+await buildPages()
+const passed = (await runTogether([...checks, skillPack])) && (await run(rest))
+process.exit(passed ? 0 : 1)

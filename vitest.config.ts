@@ -1,0 +1,42 @@
+import { join } from "node:path"
+import { defineConfig } from "vitest/config"
+
+const rooms = ["contracts", "engine", "desktop", "plugin", "scripts", "runtime"]
+
+// What the engine would keep in the user's home, it keeps here while tests run.
+const home = join(import.meta.dirname, ".cache", "tests")
+const env = Object.fromEntries(
+  ["DATA", "CONFIG", "CACHE", "STATE"].map((kind) => [`XDG_${kind}_HOME`, join(home, kind.toLowerCase())]),
+)
+
+/**
+ * Three kinds of test, told apart by name: `*.test.ts` runs in Node beside its code, those of the renderer in a
+ * simulated page, and `*.app.test.ts` drives the whole application in a real browser, one file at a time.
+ */
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: "code",
+          env,
+          include: rooms.map((room) => `${room}/**/*.test.ts`),
+          exclude: ["**/node_modules/**", "**/*.app.test.ts"],
+          isolate: false,
+          testTimeout: 30_000,
+        },
+      },
+      "renderer/vite.config.ts",
+      {
+        test: {
+          name: "application",
+          env,
+          include: rooms.map((room) => `${room}/**/*.app.test.ts`),
+          fileParallelism: false,
+          testTimeout: 90_000,
+          hookTimeout: 90_000,
+        },
+      },
+    ],
+  },
+})
