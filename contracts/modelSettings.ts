@@ -1,0 +1,132 @@
+import * as z from "zod"
+import { channel } from "./channel.ts"
+import { lengthWithin, text, trimmedText, utcTimestampSchema, uuidSchema } from "./conventions.ts"
+import { apiVersionSchema, errorOf, failureOf, strictResponseOf } from "./envelope.ts"
+
+/** The language model that the agent talks to. Its API key goes to the main process and never comes back. */
+
+export const providerNameSchema = trimmedText(1, 80)
+export const modelIdSchema = trimmedText(1, 160).regex(/^[A-Za-z0-9][A-Za-z0-9._:/-]*$/)
+export const apiKeySchema = text(1, 4096)
+
+const secureOrLoopback = /^(?:https:\/\/|http:\/\/(?:localhost|127\.0\.0\.1|\[::1\])(?::\d+)?(?:\/|$))/i
+const credentialsQueryOrFragment = /^https?:\/\/[^/]*@|[?#]/i
+
+/** The address below which the API has its `/models`. Like a browser's address bar, it forgives white space around it. */
+export const vanteloModelBaseUrlSchema = z
+  .url()
+  .check(lengthWithin(0, 2048))
+  .regex(secureOrLoopback, "Base URL must use HTTPS or loopback HTTP")
+  .refine((url) => !credentialsQueryOrFragment.test(url), "Base URL must not contain credentials, query, or fragment")
+
+const publicFields = {
+  providerName: providerNameSchema,
+  baseUrl: vanteloModelBaseUrlSchema,
+  modelId: modelIdSchema,
+  /** In tokens, as `maxOutput` is. */
+  contextLength: z.int().min(1024).max(10_000_000),
+  temperature: z.number().min(0).max(2),
+  maxOutput: z.int().min(1).max(1_000_000),
+}
+
+export type VanteloModelSettingsInput = z.infer<typeof vanteloModelSettingsInputSchema>
+export const vanteloModelSettingsInputSchema = z.strictObject({
+  ...publicFields,
+  /** Left out, the stored key stays. */
+  apiKey: apiKeySchema.optional(),
+})
+
+export const vanteloModelSettingsRequestSchema = vanteloModelSettingsInputSchema.extend({
+  schemaVersion: apiVersionSchema,
+})
+
+export const vanteloModelSettingsGetRequestSchema = z.strictObject({ schemaVersion: apiVersionSchema })
+
+export const vanteloModelConnectionTestRequestSchema = vanteloModelSettingsRequestSchema.extend({
+  /** Chosen by the page, to cancel the test by it. */
+  requestId: uuidSchema,
+})
+
+export const vanteloModelConnectionCancelRequestSchema = z.strictObject({
+  schemaVersion: apiVersionSchema,
+  requestId: uuidSchema,
+})
+
+/** The settings as pages see them. */
+export type VanteloModelSettings = z.infer<typeof vanteloModelSettingsSchema>
+export const vanteloModelSettingsSchema = z.strictObject({
+  ...publicFields,
+  configured: z.boolean(),
+  apiKeyConfigured: z.boolean(),
+  /** When a connection test last succeeded with exactly these settings. */
+  lastVerifiedAt: utcTimestampSchema.optional(),
+  /** The engine still runs with other settings. */
+  restartRequired: z.boolean(),
+})
+
+export type VanteloModelConnectionResult = z.infer<typeof vanteloModelConnectionResultSchema>
+export const vanteloModelConnectionResultSchema = z.strictObject({
+  status: z.enum([
+    "success",
+    "unauthorized",
+    "timeout",
+    "incompatible-response",
+    "model-not-found",
+    "network-error",
+    "cancelled",
+  ]),
+  verifiedAt: utcTimestampSchema.optional(),
+})
+
+export const modelSettingsErrorSchema = errorOf([
+  "INVALID_REQUEST",
+  "STORAGE_UNAVAILABLE",
+  "MODEL_SETTINGS_FAILED",
+]).strict()
+export const modelSettingsErrorResponseSchema = failureOf(modelSettingsErrorSchema).strict()
+
+/** Without `settings` when nothing is stored. */
+export const vanteloModelSettingsResponseSchema = strictResponseOf(
+  z.strictObject({ settings: vanteloModelSettingsSchema.optional() }),
+  modelSettingsErrorResponseSchema,
+)
+
+export const vanteloModelConnectionResponseSchema = strictResponseOf(
+  z.strictObject({ result: vanteloModelConnectionResultSchema }),
+  modelSettingsErrorResponseSchema,
+)
+
+const errors = ["INVALID_REQUEST", "STORAGE_UNAVAILABLE", "MODEL_SETTINGS_FAILED"] as const
+
+export const VANTELO_MODEL_SETTINGS_IPC = {
+  get: channel(
+    "vantelo:model-settings:get",
+    vanteloModelSettingsGetRequestSchema,
+    vanteloModelSettingsResponseSchema,
+    errors,
+  ),
+  save: channel(
+    "vantelo:model-settings:save",
+    vanteloModelSettingsRequestSchema,
+    vanteloModelSettingsResponseSchema,
+    errors,
+  ),
+  remove: channel(
+    "vantelo:model-settings:remove",
+    vanteloModelSettingsGetRequestSchema,
+    vanteloModelSettingsResponseSchema,
+    errors,
+  ),
+  testConnection: channel(
+    "vantelo:model-settings:test-connection",
+    vanteloModelConnectionTestRequestSchema,
+    vanteloModelConnectionResponseSchema,
+    errors,
+  ),
+  cancelConnectionTest: channel(
+    "vantelo:model-settings:cancel-connection-test",
+    vanteloModelConnectionCancelRequestSchema,
+    vanteloModelConnectionResponseSchema,
+    errors,
+  ),
+}

@@ -1,0 +1,24 @@
+import * as z from "zod"
+import { identifierSchema, naturalNumber } from "./conventions.ts"
+import { apiVersionSchema, failureOf } from "./envelope.ts"
+
+/** Native fill and beautify both show a plan that the user revises and confirms: their channels ask and fail alike. */
+
+export const planProjectRequestSchema = z.strictObject({ schemaVersion: apiVersionSchema, projectId: identifierSchema })
+
+/** A command quotes the project's status revision that the user saw. */
+export const planCommandRequestSchema = planProjectRequestSchema.extend({ projectRevision: naturalNumber })
+
+export const planErrorCodeSchema = z.enum([
+  "INVALID_REQUEST",
+  "PROJECT_NOT_FOUND",
+  /** The project or its plan has changed since the page read it. */
+  "STALE_REVISION",
+  /** A finding of the plan, of its source or of the output forbids the step. */
+  "PLAN_BLOCKED",
+  "RUNTIME_UNAVAILABLE",
+  "WORKSPACE_QUERY_FAILED",
+  "WORKSPACE_COMMAND_FAILED",
+])
+
+export const planErrorResponseSchema = failureOf(z.strictObject({ code: planErrorCodeSchema })).strict()

@@ -1,0 +1,18 @@
+import { beautifyChannels } from "./beautify.ts"
+import { calibrationChannels } from "./calibrationCommands.ts"
+import { exportChannels } from "./export.ts"
+import { nativeFillChannels } from "./nativeFill.ts"
+import { quickGenerationChannels } from "./quickGeneration.ts"
+import { runtimeChannels } from "./runtimeStatus.ts"
+import { standardWorkflowChannels } from "./standardWorkflow.ts"
+
+/** Every channel through which the pages of a project load their view and act on it. */
+export const VANTELO_WORKSPACE_IPC = {
+  ...calibrationChannels,
+  ...exportChannels,
+  ...standardWorkflowChannels,
+  ...quickGenerationChannels,
+  ...nativeFillChannels,
+  ...beautifyChannels,
+  ...runtimeChannels,
+} as const
