@@ -1,0 +1,66 @@
+/** The engine's database: one file and one connection for each process. */
+import { isAbsolute, join } from "node:path"
+import { Context, Effect, Layer } from "effect"
+import { Flag } from "../Flag.ts"
+import * as Global from "../Global.ts"
+import { InstallationChannel } from "../InstallationVersion.ts"
+import { makeGlobalNode } from "../Node.ts"
+import * as DatabaseMigration from "./DatabaseMigration.ts"
+import * as QueryBuilder from "./QueryBuilder.ts"
+import * as SqliteNode from "./SqliteNode.ts"
+
+export interface Interface {
+  readonly db: QueryBuilder.QueryBuilder
+}
+
+export class Service extends Context.Service<Service, Interface>()("@tessaret/v2/storage/Database") {}
+
+interface Location {
+  /** What the environment asks for: ":memory:", an absolute path or one below the data directory. */
+  readonly wanted: string | undefined
+  readonly data: string
+  readonly channel: string
+  readonly sharedByChannels: boolean
+}
+
+const releaseChannels = ["latest", "beta", "prod"]
+
+/** Builds that aren't released keep a database for each channel, so that they can't damage that of a release. */
+export const pathOf = ({ wanted, data, channel, sharedByChannels }: Location): string => {
+  if (wanted) return wanted === ":memory:" || isAbsolute(wanted) ? wanted : join(data, wanted)
+  if (sharedByChannels || releaseChannels.includes(channel)) return join(data, "tessaret.db")
+  return join(data, `tessaret-${channel.replace(/[^a-zA-Z0-9._-]/g, "-")}.db`)
+}
+
+export const path = (): string =>
+  pathOf({
+    wanted: Flag.TESSARET_DB,
+    data: Global.Path.data,
+    channel: InstallationChannel,
+    sharedByChannels: ["1", "true"].includes(process.env["TESSARET_DISABLE_CHANNEL_DB"] ?? ""),
+  })
+
+/** A crash of the engine loses no commit, a power cut may lose the last ones: they reach the disk a little later. */
+const settings = [
+  "PRAGMA journal_mode = WAL",
+  "PRAGMA synchronous = NORMAL",
+  "PRAGMA busy_timeout = 5000",
+  "PRAGMA cache_size = -64000",
+  "PRAGMA foreign_keys = ON",
+  "PRAGMA wal_checkpoint(PASSIVE)",
+]
+
+/** Opens the file, which SQLite creates when it is missing, and brings it to the present schema. */
+export const layerFromPath = (filename: string) =>
+  Layer.effect(
+    Service,
+    Effect.gen(function* () {
+      const db = QueryBuilder.make(yield* SqliteNode.Client)
+      yield* Effect.forEach(settings, (setting) => db.run(setting), { discard: true })
+      yield* DatabaseMigration.apply(db)
+      return Service.of({ db })
+    }).pipe(Effect.orDie),
+    // Another engine may hold the file's lock just now, already while the connection opens.
+  ).pipe(Layer.provide(SqliteNode.layer({ filename, timeout: 5000 })))
+
+export const node = makeGlobalNode({ service: Service, layer: layerFromPath(path()), deps: [] })

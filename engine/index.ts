@@ -1,0 +1,10 @@
+/**
+ * The entrance for the process that runs the engine. Once it is loaded, the engine's directories are there; one that
+ * can't be made fails the start.
+ */
+import * as Global from "./foundation/Global.ts"
+
+await Global.createDirectories()
+
+export { Global }
+export { makeRuntime } from "./foundation/makeRuntime.ts"
