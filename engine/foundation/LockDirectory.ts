@@ -108,15 +108,15 @@ const takeOver = async (directory: string, staleMs: number): Promise<boolean> =>
 }
 
 /**
- * Creates a file that nobody else may have created. If somebody has, the directory is theirs and stays; otherwise it is
- * cleared away.
+ * Creates a file that nobody else may have created. If somebody has, or the directory is gone, this process was so slow
+ * that another one broke its lock: what is there now is theirs and stays. Otherwise the directory is cleared away.
  */
 const claim = async (directory: string, file: "heartbeat" | "meta.json", content: string) => {
   try {
     await writeFile(join(directory, file), content, { flag: "wx" })
     return undefined
   } catch (cause) {
-    if (code(cause) !== "EEXIST") await remove(directory).catch(() => {})
+    if (code(cause) !== "EEXIST" && !isMissing(cause)) await remove(directory).catch(() => {})
     return new Compromised(file, { cause })
   }
 }

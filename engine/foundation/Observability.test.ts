@@ -43,6 +43,8 @@ describe("the log", () => {
   it.effect("holds no secret", () =>
     Effect.gen(function* () {
       conceal("correct horse battery")
+      const privateKey = 'BEGIN\nk-0009"\nEND'
+      conceal(privateKey)
       const secrets = [
         { apiKey: "k-0001" },
         { provider: { options: { "api-key": "k-0002" } } },
@@ -51,6 +53,8 @@ describe("the log", () => {
         new Error("Incorrect key: sk-k-0006k-0006k-0006"),
         Redacted.make("k-0007"),
         "correct horse battery staple",
+        privateKey,
+        { nested: { privateKey: [privateKey] } },
       ]
       const [line = ""] = yield* logged(Effect.logError(...secrets).pipe(Effect.annotateLogs("password", "k-0008")))
       assert.notMatch(line, /k-000|horse/)
@@ -89,7 +93,8 @@ const collector = Effect.acquireRelease(
 it.live("logs and traces reach the collector, without secrets", () =>
   Effect.gen(function* () {
     const { requests, endpoint } = yield* collector
-    yield* Effect.log("hello", { token: "k-0001" }).pipe(
+    conceal("k-0003\nk-0003")
+    yield* Effect.log("hello", { token: "k-0001" }, "k-0003\nk-0003").pipe(
       Effect.withSpan("Todo.finish", { attributes: { password: "k-0002" } }),
       Effect.provide(
         Observability.layerOf({

@@ -4,12 +4,16 @@ const mask = "[REDACTED]"
 
 const known = new Set<string>()
 
+const escaped = (text: string) => JSON.stringify(text).slice(1, -1)
+
 /**
  * Blanks this text in every log line from now on. Whoever reads a credential calls it; a secret shorter than eight
  * characters would blank ordinary words too and is left to the rules below.
  */
 export const conceal = (secret: string | undefined): void => {
-  if (secret && secret.length >= 8) known.add(secret)
+  if (!secret || secret.length < 8) return
+  // Quotes and line breaks, as in a private key, look different in a JSON text, and again in one inside another.
+  for (const form of [secret, escaped(secret), escaped(escaped(secret))]) known.add(form)
 }
 
 const names = "password|passphrase|secret|token|api[-_]?key|authorization|cookie|credentials?|private[-_]?key"

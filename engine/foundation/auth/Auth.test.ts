@@ -73,10 +73,12 @@ describe("credentials", () => {
   live("of the host process are used in place of the stored ones, and never stored", () =>
     Effect.gen(function* () {
       const store = yield* storeWith({ own: apiKey("1") })
-      yield* withEnvironment(JSON.stringify({ host: apiKey("2") }))
+      const handedOver = { host: apiKey("2"), partial: { type: "api" } }
+      yield* withEnvironment(JSON.stringify(handedOver))
       yield* Effect.gen(function* () {
         yield* Auth.use.set("new", apiKey("3"))
-        assert.deepStrictEqual(yield* Auth.use.all(), { host: apiKey("2") })
+        assert.deepStrictEqual<object>(yield* Auth.use.all(), handedOver)
+        assert.strictEqual(withoutSecrets("undefined"), "undefined")
         assert.deepStrictEqual(yield* store.stored, { own: apiKey("1"), new: apiKey("3") })
         vi.stubEnv("TESSARET_AUTH_CONTENT", "no JSON")
         assert.deepStrictEqual(yield* Auth.use.get("own"), apiKey("1"))

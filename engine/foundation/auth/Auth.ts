@@ -70,11 +70,13 @@ const secretFields: Readonly<Record<Info["type"], ReadonlyArray<string>>> = {
   wellknown: ["token"],
 }
 
-/** Keeps the secrets out of the log from now on. */
+/** Keeps the secrets out of the log from now on. Nobody has checked what the host process hands over. */
 const concealAll = (credentials: Credentials): Credentials => {
   for (const credential of Object.values(credentials))
-    for (const field of secretFields[credential?.type] ?? [])
-      conceal(String((credential as Readonly<Record<string, unknown>>)[field]))
+    for (const field of secretFields[credential?.type] ?? []) {
+      const secret = (credential as Readonly<Record<string, unknown>>)[field]
+      if (typeof secret === "string") conceal(secret)
+    }
   return credentials
 }
 

@@ -1,6 +1,6 @@
 import { fork } from "node:child_process"
 import { once } from "node:events"
-import { mkdtempSync, rmSync } from "node:fs"
+import { mkdtempSync, rmSync, statSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, describe, it } from "@effect/vitest"
@@ -34,6 +34,14 @@ describe("the database file", () => {
     [{ wanted: "../a.db" }, "/a.db"],
   ])("for %o is %s", (given, path) => {
     assert.strictEqual(Database.pathOf({ ...place, ...given }), path)
+  })
+
+  it.effect("is readable by its owner only, like those that SQLite puts beside it", () => {
+    const file = join(folder, "private.db")
+    return Effect.gen(function* () {
+      yield* Database.Service
+      for (const name of [file, `${file}-wal`, `${file}-shm`]) assert.strictEqual(statSync(name).mode & 0o777, 0o600)
+    }).pipe(Effect.provide(Database.layerFromPath(file)))
   })
 
   it("can be created by several engines at once", async () => {

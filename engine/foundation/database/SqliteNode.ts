@@ -2,6 +2,7 @@
  * One SQLite connection and the SQL client over it. Statements wait while another task has a transaction open; a
  * transaction belongs to the task that opened it, and to the tasks which that one starts meanwhile.
  */
+import { chmodSync } from "node:fs"
 import { DatabaseSync, type SQLInputValue } from "node:sqlite"
 import { Context, Effect, Layer, Semaphore, Stream } from "effect"
 import * as Reactivity from "effect/reactivity/Reactivity"
@@ -109,8 +110,22 @@ export const make = Effect.fnUntraced(function* (options: Options) {
   } satisfies Omit<Interface, keyof SqlClient.SqlClient>)
 })
 
-const open = ({ filename, readonly = false, timeout = 0, allowExtension = false }: Options) =>
-  new DatabaseSync(filename, { readOnly: readonly, timeout, allowExtension, enableForeignKeyConstraints: true })
+/** Some tables hold tokens. The files that SQLite puts beside this one get the same permissions. */
+const keepPrivate = (native: DatabaseSync) => {
+  const file = native.location()
+  try {
+    if (file) chmodSync(file, 0o600)
+  } catch {
+    // It belongs to another user, who decides about it.
+  }
+}
+
+const open = ({ filename, readonly = false, timeout = 0, allowExtension = false }: Options) => {
+  const options = { readOnly: readonly, timeout, allowExtension, enableForeignKeyConstraints: true }
+  const native = new DatabaseSync(filename, options)
+  if (!readonly) keepPrivate(native)
+  return native
+}
 
 export const nativeLayer = (options: Options) =>
   Layer.effect(

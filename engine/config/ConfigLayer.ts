@@ -1,0 +1,70 @@
+/** One layer of the configuration: a file or a text from elsewhere, checked and ready to be merged. */
+import { Effect, Predicate } from "effect"
+import { replaceFile } from "../foundation/auth/replaceFile.ts"
+import * as FSUtil from "../foundation/FSUtil.ts"
+import { conceal, isSecretName } from "../foundation/secrets.ts"
+import * as ConfigParse from "./ConfigParse.ts"
+import { resolvePluginSpec } from "./ConfigPlugin.ts"
+import { fillReferences, type Input } from "./ConfigVariable.ts"
+import * as ConfigV1 from "./document/ConfigV1.ts"
+import * as PluginPackages from "./PluginPackages.ts"
+import { schemaAddress, withSchemaAddress } from "./schemaAddress.ts"
+
+/** Values for `{env:NAME}` beside those of the process: the tokens of configuration servers. */
+export type Variables = Readonly<Record<string, string>>
+
+const retiredKeys = new Set(["theme", "keybinds", "tui"])
+
+/** Older documents held settings of the terminal interface. */
+export const normalizeLoadedConfig = (value: unknown): unknown =>
+  Predicate.isObject(value) ? Object.fromEntries(Object.entries(value).filter(([key]) => !retiredKeys.has(key))) : value
+
+const concealSecretMembers = (value: unknown): void => {
+  if (!Predicate.isObjectOrArray(value)) return
+  for (const [key, member] of Object.entries(value)) {
+    if (typeof member === "string" && isSecretName(key)) conceal(member)
+    else concealSecretMembers(member)
+  }
+}
+
+/** Fails with a named error whose text shows references as they were written, never what they stand for. */
+export const parseLayer = async (input: Input): Promise<ConfigV1.Info> => {
+  const source = input.type === "path" ? input.path : input.source
+  const filled = await fillReferences(input)
+  const value = normalizeLoadedConfig(ConfigParse.jsonc(filled.text, source, filled))
+  concealSecretMembers(value)
+  return ConfigParse.schema(ConfigV1.Info, value, source, filled)
+}
+
+/** A text from elsewhere. `dir` is where its relative file references begin. */
+export const loadText = (layer: {
+  readonly text: string
+  readonly source: string
+  readonly dir: string
+  readonly env?: Variables
+}): Effect.Effect<ConfigV1.Info> => Effect.promise(() => parseLayer({ type: "virtual", ...layer }))
+
+const resolvePlugins = (config: ConfigV1.Info, path: string, packages: PluginPackages.Interface) =>
+  Effect.promise(() => Promise.all((config.plugin ?? []).map((spec) => resolvePluginSpec(spec, path, packages))))
+
+/** Somebody may have saved the file since it was read: then it keeps what they wrote. */
+const writeSchemaAddress = Effect.fnUntraced(function* (path: string, text: string) {
+  const fs = yield* FSUtil.Service
+  const completed = withSchemaAddress(text)
+  if (completed === text || (yield* fs.readFileString(path)) !== text) return
+  yield* replaceFile(path, completed)
+})
+
+/** Missing, forbidden and empty files say nothing. A file without a `$schema` is given one. */
+export const loadFile = Effect.fnUntraced(function* (path: string, env: Variables = {}) {
+  const fs = yield* FSUtil.Service
+  const packages = yield* PluginPackages.Service
+  yield* Effect.logInfo("loading", { path })
+  const text = yield* Effect.orDie(fs.readFileStringSafe(path))
+  if (!text) return {}
+  const config = yield* Effect.promise(() => parseLayer({ type: "path", path, text, env }))
+  const resolved = config.plugin ? { ...config, plugin: yield* resolvePlugins(config, path, packages) } : config
+  if (resolved.$schema) return resolved
+  yield* Effect.ignore(writeSchemaAddress(path, text))
+  return { ...resolved, $schema: schemaAddress }
+})

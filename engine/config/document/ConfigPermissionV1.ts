@@ -1,0 +1,31 @@
+/** What an agent may do, without asking or at all. */
+import { Schema, SchemaGetter } from "effect"
+
+export const Action = Schema.Literals(["ask", "allow", "deny"]).annotate({ identifier: "PermissionActionConfig" })
+
+/** Pattern to action. The last pattern that matches decides, so the order of the keys has a meaning. */
+export const Patterns = Schema.Record(Schema.String, Action).annotate({ identifier: "PermissionObjectConfig" })
+
+export const Rule = Schema.Union([Action, Patterns]).annotate({ identifier: "PermissionRuleConfig" })
+
+/** These have no subject for a pattern to match. */
+const ActionOnly = Schema.TemplateLiteral([
+  Schema.Literals(["todowrite", "question", "webfetch", "websearch", "doom_loop"]),
+])
+
+/** Two maps over the same keys rather than declared keys: those would move to the front and change who decides. */
+export const Rules = Schema.StructWithRest(Schema.Struct({}), [
+  Schema.Record(Schema.String, Rule),
+  Schema.Record(ActionOnly, Action),
+]) as unknown as Schema.$Record<Schema.String, typeof Rule>
+export type Rules = typeof Rules.Type
+
+/** An action alone stands for a rule about everything. */
+export const Info = Schema.Union([Action, Rules])
+  .annotate({ identifier: "PermissionConfig" })
+  .pipe(
+    Schema.decodeTo(Rules, {
+      decode: SchemaGetter.transform((written) => (typeof written === "string" ? { "*": written } : written)),
+      encode: SchemaGetter.passthrough(),
+    }),
+  )

@@ -1,0 +1,62 @@
+import { Effect, type Fiber } from "effect"
+import * as Auth from "../foundation/auth/Auth.ts"
+import type { InstanceContext } from "../foundation/InstanceRef.ts"
+import * as ConfigPaths from "./ConfigPaths.ts"
+import { deriveKeys } from "./deriveKeys.ts"
+import type * as ConfigV1 from "./document/ConfigV1.ts"
+import { loadGlobal } from "./GlobalConfig.ts"
+import { installDependencies } from "./installDependencies.ts"
+import { type Layer, type MergedConfig, mergeLayer } from "./MergedConfig.ts"
+import { loadLayers } from "./mergeOrder.ts"
+import * as PluginPackages from "./PluginPackages.ts"
+import { loadWellKnownServers } from "./RemoteConfig.ts"
+import { surroundings } from "./surroundings.ts"
+
+/** What an organisation manages for the user. */
+export interface ConsoleState {
+  readonly consoleManagedProviders: ReadonlyArray<string>
+  readonly activeOrgName?: string
+  readonly switchableOrgCount: number
+}
+
+export interface State {
+  readonly config: MergedConfig
+  readonly directories: ReadonlyArray<string>
+  /** The installations that the load started, one for each directory. */
+  readonly deps: ReadonlyArray<Fiber.Fiber<void>>
+  readonly consoleState: ConsoleState
+}
+
+const consoleStateOf = (layers: ReadonlyArray<Layer>): ConsoleState => {
+  const managed = layers.filter(({ managesProviders }) => managesProviders)
+  return {
+    consoleManagedProviders: managed.flatMap(({ config }) => Object.keys(config.provider ?? {})),
+    switchableOrgCount: 0,
+  }
+}
+
+/** Reads and merges everything that applies to a directory. One layer that can't be loaded fails it all. */
+export const loadInstanceState = Effect.fn("Config.loadInstanceState")(function* (
+  instance: InstanceContext,
+  global: Effect.Effect<ConfigV1.Info>,
+) {
+  const auth = yield* Auth.Service
+  const packages = yield* PluginPackages.Service
+  const servers = yield* loadWellKnownServers(yield* auth.all())
+  const directories = yield* Effect.orDie(ConfigPaths.directories(instance.directory, instance.worktree))
+  const layers = yield* loadLayers({
+    instance,
+    directories,
+    servers,
+    // The kept global configuration was read without the tokens.
+    global: yield* Object.keys(servers.env).length > 0 ? loadGlobal(servers.env) : global,
+  })
+  const merged = layers.reduce(mergeLayer(instance, packages), { agent: {}, mode: {}, plugin: [] })
+  const state: State = {
+    config: deriveKeys(merged, yield* surroundings),
+    directories,
+    deps: yield* Effect.forEach(directories, installDependencies),
+    consoleState: consoleStateOf(layers),
+  }
+  return state
+})

@@ -1,0 +1,35 @@
+import { relative, sep } from "node:path"
+import * as Glob from "../foundation/Glob.ts"
+import * as ConfigMarkdown from "./ConfigMarkdown.ts"
+
+/** An agent, mode or command as its file gives it, not checked yet. */
+export interface MarkdownEntry {
+  readonly file: string
+  readonly name: unknown
+  readonly fields: Readonly<Record<string, unknown>>
+  readonly body: string
+}
+
+/** `agents/review/strict.md` is the agent "review/strict". */
+const nameOf = (directory: string, file: string) =>
+  relative(directory, file).split(sep).slice(1).join("/").replace(/\.md$/, "")
+
+const read = async (directory: string, file: string): Promise<ReadonlyArray<MarkdownEntry>> => {
+  const document = await ConfigMarkdown.parse(file).catch(() => undefined)
+  if (!document) return []
+  const { name = nameOf(directory, file), ...fields } = document.data
+  return [{ file, name, fields, body: document.content.trim() }]
+}
+
+/** The readable files that match one of the patterns inside a configuration directory. */
+export const markdownEntries = async (
+  directory: string,
+  patterns: ReadonlyArray<string>,
+): Promise<ReadonlyArray<MarkdownEntry>> => {
+  const entries: Array<MarkdownEntry> = []
+  for (const pattern of patterns) {
+    const files = await Glob.scan(pattern, { cwd: directory, absolute: true, dot: true, symlink: true })
+    for (const file of files) entries.push(...(await read(directory, file)))
+  }
+  return entries
+}

@@ -1,0 +1,74 @@
+/**
+ * The plugins of each directory. They start with the first use, and the rest of the engine asks them at named points:
+ * `const { env } = yield* plugins.trigger("shell.env", { cwd }, { env: {} })`.
+ */
+import { Context, Effect, Layer } from "effect"
+import * as Config from "../config/Config.ts"
+import * as EventV2 from "../foundation/event/EventV2.ts"
+import * as InstanceState from "../foundation/InstanceState.ts"
+import * as LayerNode from "../foundation/LayerNode.ts"
+import * as RuntimeFlags from "../foundation/RuntimeFlags.ts"
+import { serviceUse } from "../foundation/serviceUse.ts"
+import * as EngineAccess from "./EngineAccess.ts"
+import { internalPlugins } from "./internalPlugins.ts"
+import type { HookName, HookPoints, Hooks, PointHooks } from "./PluginHooks.ts"
+import { startPlugins } from "./startPlugins.ts"
+
+export type { Hooks, HookName, HookPoints, PluginInput, ServerPlugin } from "./PluginHooks.ts"
+
+export interface Interface {
+  /**
+   * Runs the hook of that name of every plugin, in load order, and gives the output object that they could change. A hook
+   * that fails is a defect of the caller's operation, and the later ones don't run.
+   */
+  readonly trigger: <Name extends HookName, Output extends HookPoints[Name]["output"]>(
+    name: Name | "",
+    input: HookPoints[Name]["input"],
+    output: Output,
+  ) => Effect.Effect<Output>
+  readonly list: () => Effect.Effect<ReadonlyArray<Hooks>>
+  /** Starts the plugins, unless they run already. */
+  readonly init: () => Effect.Effect<void>
+}
+
+export class Service extends Context.Service<Service, Interface>()("@tessaret/Plugin") {}
+
+const needed = [Config.Service, EngineAccess.Service, EventV2.Service, RuntimeFlags.Service] as const
+type Needed = Context.Service.Identifier<(typeof needed)[number]>
+
+/** The service with other plugins of the engine's own. */
+export const layerWith = (internal: typeof internalPlugins) =>
+  Layer.effect(
+    Service,
+    Effect.gen(function* () {
+      const flags = yield* RuntimeFlags.Service
+      const provide = Effect.provideContext(Context.pick(...needed)(yield* Effect.context<Needed>()))
+      const state = yield* InstanceState.make((instance) =>
+        startPlugins(instance, flags.disableDefaultPlugins ? [] : internal(flags)).pipe(
+          provide,
+          Effect.withSpan("Plugin.state"),
+        ),
+      )
+
+      return Service.of({
+        trigger: Effect.fn("Plugin.trigger")(function* (name, input, output) {
+          if (!name) return output
+          const plugins: ReadonlyArray<PointHooks> = yield* InstanceState.get(state)
+          for (const plugin of plugins) yield* Effect.promise(async () => plugin[name]?.(input, output))
+          return output
+        }),
+        list: Effect.fn("Plugin.list")(() => InstanceState.get(state)),
+        init: Effect.fn("Plugin.init")(() => Effect.asVoid(InstanceState.get(state))),
+      })
+    }),
+  )
+
+export const layer = layerWith(internalPlugins)
+
+export const node = LayerNode.make({
+  service: Service,
+  layer,
+  deps: [EventV2.node, Config.node, RuntimeFlags.node, EngineAccess.node],
+})
+
+export const use = serviceUse(Service)
