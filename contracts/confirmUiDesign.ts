@@ -173,7 +173,7 @@ export const stage2RecommendationsResponseSchema = stage2RecommendationsResponse
       message: "brief design_spec_depth requires continuous generation without refinement",
     },
   )
-  .refine(({ recommend }) => ![recommend.image_usage].flat().includes("ai") || recommend.image_ai_path, {
+  .refine(({ recommend }) => ![recommend.image_usage].flat().includes("ai") || recommend.image_ai_path !== undefined, {
     path: ["recommend", "image_ai_path"],
     message: "AI usage requires image_ai_path",
   })

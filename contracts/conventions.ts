@@ -11,7 +11,7 @@ import * as z from "zod"
  *         pageCount: naturalNumber,
  *         sentAt: timestampSchema.optional(),
  *       })
- *       .refine(({ pageCount, sentAt }) => !sentAt || pageCount > 0, {
+ *       .refine(({ pageCount, sentAt }) => sentAt === undefined || pageCount > 0, {
  *         path: ["sentAt"],
  *         message: "Empty handouts cannot be sent",
  *       })

@@ -27,6 +27,7 @@ it.each([
     ["failure.exitCode"],
   ],
   ["archived at no time", { status: "ARCHIVED" }, ["archivedAt: ARCHIVED projects require archivedAt"]],
+  ["archived at an unreadable time", { status: "ARCHIVED", archivedAt: "" }, ["archivedAt"]],
   ["made from a template", { template: exampleBinding }, []],
   [
     "of a workflow without templates and another runtime than its template",

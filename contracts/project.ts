@@ -93,7 +93,7 @@ export const projectSnapshotSchema = projectFieldsSchema
     path: ["failure"],
     message: "FAILED projects require failure details",
   })
-  .refine(({ status, archivedAt }) => status !== "ARCHIVED" || archivedAt, {
+  .refine(({ status, archivedAt }) => status !== "ARCHIVED" || archivedAt !== undefined, {
     path: ["archivedAt"],
     message: "ARCHIVED projects require archivedAt",
   })

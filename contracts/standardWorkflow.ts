@@ -3,7 +3,11 @@ import { capabilityOf } from "./capability.ts"
 import { channel } from "./channel.ts"
 import { confirmUiConfirmPayloadSchema } from "./confirmUi.ts"
 import { finalConfirmPayloadSchema, stage2RecommendationsResponseSchema } from "./confirmUiDesign.ts"
-import { stage1ConfirmPayloadSchema, stage1RecommendationsResponseSchema } from "./confirmUiStrategy.ts"
+import {
+  stage1ConfirmPayloadSchema,
+  stage1RecommendationsResponseSchema,
+  templateModeSchema,
+} from "./confirmUiStrategy.ts"
 import { naturalNumber, nonEmptyString, text, trimmedText, uuidSchema } from "./conventions.ts"
 import { apiVersionSchema, responseOf } from "./envelope.ts"
 import { standardOutlineItemsSchema } from "./outline.ts"
@@ -40,7 +44,7 @@ const candidates = z.array(standardTemplateCandidateSchema)
 export type StandardStage1Recommendation = z.infer<typeof standardStage1RecommendationSchema>
 export const standardStage1RecommendationSchema = stage1RecommendationsResponseSchema.extend({
   template_options: z.strictObject({
-    default_mode: z.enum(["free_design", "templates"]),
+    default_mode: templateModeSchema,
     library: z.strictObject({ brand: candidates, style: candidates, layout: candidates, deck: candidates }),
     explicit: candidates,
     preselected_keys: z.array(nonEmptyString),

@@ -71,7 +71,7 @@ export const userTemplateActivitySchema = z
   .refine(({ completedPages, totalPages }) => (completedPages === undefined) === (totalPages === undefined), {
     message: "completedPages and totalPages must be provided together",
   })
-  .refine(({ completedPages = 0, totalPages = Infinity }) => completedPages <= totalPages, {
+  .refine(({ completedPages = -Infinity, totalPages = Infinity }) => completedPages <= totalPages, {
     message: "completedPages cannot exceed totalPages",
   })
 
