@@ -8,12 +8,15 @@ import { ancestors } from "./paths.ts"
 
 export { contains, normalizePath, resolve } from "./paths.ts"
 
-const missing = new Set(["ENOENT", "ENOTDIR"])
+const missing = ["ENOENT", "ENOTDIR"]
+
+/** Whether an operation failed because there is nothing at its path. */
+export const isMissing = (error: unknown): boolean => missing.includes((error as NodeJS.ErrnoException).code ?? "")
 
 /** Nothing when the path doesn't exist. */
 export const statAsync = (path: string): Promise<Stats | undefined> =>
-  fs.stat(path).catch((error: NodeJS.ErrnoException) => {
-    if (missing.has(error.code ?? "")) return undefined
+  fs.stat(path).catch((error: unknown) => {
+    if (isMissing(error)) return undefined
     throw error
   })
 

@@ -4,9 +4,10 @@
  * the next one breaks it. `Flock` and `EffectFlock` are two doors to the same locks.
  */
 import { randomUUID } from "node:crypto"
-import { mkdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises"
+import { mkdir, readFile, rm, utimes, writeFile } from "node:fs/promises"
 import { hostname } from "node:os"
 import { join } from "node:path"
+import { isMissing, statAsync } from "./Filesystem.ts"
 import * as Hash from "./Hash.ts"
 
 export interface Timings {
@@ -46,7 +47,6 @@ export class Compromised extends Error {
 }
 
 const code = (error: unknown) => (error as NodeJS.ErrnoException).code ?? ""
-const isMissing = (error: unknown) => ["ENOENT", "ENOTDIR"].includes(code(error))
 
 const remove = (directory: string) => rm(directory, { recursive: true, force: true, maxRetries: 3 })
 
@@ -62,14 +62,7 @@ const create = async (directory: string): Promise<boolean> => {
 }
 
 /** The time of a file or directory, or nothing when it doesn't exist. */
-const timeOf = async (path: string): Promise<number | undefined> => {
-  try {
-    return (await stat(path)).mtimeMs
-  } catch (error) {
-    if (isMissing(error)) return undefined
-    throw error
-  }
-}
+const timeOf = async (path: string): Promise<number | undefined> => (await statAsync(path))?.mtimeMs
 
 const isOlder = (time: number | undefined, limit: number) => time !== undefined && Date.now() - time > limit
 
