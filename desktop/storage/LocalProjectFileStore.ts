@@ -1,0 +1,205 @@
+import { randomUUID } from "node:crypto"
+import { unlinkSync } from "node:fs"
+import { constants, copyFile, link, mkdir, open, readdir, realpath, rm, stat, unlink } from "node:fs/promises"
+import { basename, dirname, isAbsolute, join, resolve } from "node:path"
+import { projectSnapshotSchema, type ProjectSnapshot } from "@vantelo/contracts/project"
+import { flushFolder } from "./flushFolder.ts"
+import { onceReleased } from "./onceReleased.ts"
+import { isInside, samePath } from "./paths.ts"
+import { writeProjectSnapshotAt } from "./projectSnapshotFile.ts"
+import { sanitizeFilename, splitFilename, WINDOWS_RESERVED_NAME } from "./sanitizeFilename.ts"
+
+export const PROJECT_DIRECTORIES = [
+  "sources/originals",
+  "sources/converted",
+  "sources/extracted-images",
+  "sources/metadata",
+  "analysis",
+  "confirm_ui",
+  "templates/active",
+  "templates/cache",
+  "images",
+  "icons",
+  "audio",
+  "notes",
+  "svg_output",
+  "svg_final",
+  "validation",
+  "exports",
+  "revisions/slides",
+  "revisions/project",
+  "logs",
+] as const
+
+/** 2 GiB. */
+export const MAX_SOURCE_SIZE = 2 ** 31
+
+const SAFE_PROJECT_ID = /^[A-Za-z0-9][A-Za-z0-9_-]*$/
+const ORIGINALS = "sources/originals"
+const LAST_SEQUENCE = 999
+
+export interface ImportedSource {
+  /** The name that the copy was given. */
+  readonly name: string
+  /** Where the user's file lies, without symbolic links. */
+  readonly originalPath: string
+  /** The copy's place in the project folder. */
+  readonly relativePath: string
+  readonly size: number
+}
+
+export interface FileOperations {
+  /** Must refuse to replace an existing file. */
+  readonly copyFile: (source: string, target: string) => Promise<void>
+}
+
+const platformFiles: FileOperations = {
+  copyFile: (source, target) => copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE),
+}
+
+const errorCode = (failure: unknown) => (failure as NodeJS.ErrnoException).code
+
+/** The project folders, each a direct child of the projects root and named by the project's id. */
+export class LocalProjectFileStore {
+  readonly #projectsRoot: string
+  readonly #files: FileOperations
+
+  constructor(projectsRoot: string, files: FileOperations = platformFiles) {
+    if (!isAbsolute(projectsRoot)) throw new Error("Projects root must be absolute")
+    this.#projectsRoot = resolve(projectsRoot)
+    this.#files = files
+  }
+
+  projectRoot(projectId: string): string {
+    if (!SAFE_PROJECT_ID.test(projectId) || WINDOWS_RESERVED_NAME.test(projectId)) {
+      throw new Error("Project ID contains unsafe path characters")
+    }
+    return join(this.#projectsRoot, projectId)
+  }
+
+  async resolveExistingProjectRoot(projectId: string): Promise<string> {
+    const folder = this.projectRoot(projectId)
+    const root = await realpath(this.#projectsRoot)
+    const projectRoot = await realpath(folder)
+    if (!isInside(root, projectRoot)) throw new Error("Project directory escapes the projects root")
+    return projectRoot
+  }
+
+  /** Fails if the folder exists, and leaves it as it is. */
+  async createProject(input: ProjectSnapshot): Promise<void> {
+    const snapshot = projectSnapshotSchema.parse(input)
+    const folder = this.projectRoot(snapshot.id)
+    if (!samePath(snapshot.projectPath, folder)) {
+      throw new Error("Project path does not match the configured projects root")
+    }
+    await mkdir(this.#projectsRoot, { recursive: true })
+    await mkdir(folder)
+    await Promise.all(PROJECT_DIRECTORIES.map((directory) => mkdir(join(folder, directory), { recursive: true })))
+    await this.writeProjectSnapshot(snapshot)
+    // The project's row comes next, and must not be all that a power failure leaves.
+    flushFolder(folder)
+    flushFolder(this.#projectsRoot)
+  }
+
+  async writeProjectSnapshot(input: ProjectSnapshot): Promise<void> {
+    const snapshot = projectSnapshotSchema.parse(input)
+    writeProjectSnapshotAt(await this.resolveExistingProjectRoot(snapshot.id), snapshot)
+  }
+
+  /** Copies a user's document into the project, under a name that no earlier copy has. */
+  async importSource(projectId: string, sourcePath: string): Promise<ImportedSource> {
+    const { originalPath, size } = await inspectSource(sourcePath)
+    const projectRoot = await this.resolveExistingProjectRoot(projectId)
+    if (isInside(projectRoot, originalPath)) throw new Error("Source is already inside the project directory")
+    const originals = await realpath(join(projectRoot, ORIGINALS))
+    if (!isInside(projectRoot, originals)) throw new Error("Project sources directory escapes the project root")
+    const name = await this.#copyInto(originals, originalPath)
+    return { name, originalPath, relativePath: `${ORIGINALS}/${name}`, size }
+  }
+
+  /** Takes back what `importSource` has copied. */
+  async removeImportedSource(projectId: string, relativePath: string): Promise<void> {
+    if (!/^sources\/originals\/[^/\\]+$/.test(relativePath)) throw new Error("Imported source path is invalid")
+    const projectRoot = await this.resolveExistingProjectRoot(projectId)
+    const originals = await realpath(join(projectRoot, ORIGINALS))
+    const copy = join(projectRoot, relativePath)
+    if (!samePath(dirname(copy), originals)) throw new Error("Imported source path escapes its directory")
+    await unlink(copy)
+  }
+
+  async #copyInto(originals: string, source: string): Promise<string> {
+    await removeAbandonedCopies(originals)
+    const temporary = join(originals, `.source-${randomUUID()}.tmp`)
+    unfinishedCopies.add(temporary)
+    try {
+      await this.#files.copyFile(source, temporary)
+      await flushCopy(temporary)
+      return await publish(temporary, originals, sanitizeFilename(basename(source)))
+    } finally {
+      unfinishedCopies.delete(temporary)
+      await rm(temporary, { force: true })
+    }
+  }
+}
+
+const inspectSource = async (sourcePath: string) => {
+  if (!isAbsolute(sourcePath)) throw new Error("Source path must be absolute")
+  const originalPath = await realpath(sourcePath)
+  const file = await stat(originalPath)
+  if (!file.isFile()) throw new Error("Source path must point to a file")
+  if (file.size > MAX_SOURCE_SIZE) throw new Error("Source file exceeds the 2 GB limit")
+  return { originalPath, size: file.size }
+}
+
+/** Only the application itself copies sources, so that all others have been left by a crash. */
+const unfinishedCopies = new Set<string>()
+
+const removeAbandonedCopies = async (originals: string) => {
+  const copies = (await readdir(originals)).filter((name) => /^\.source-[0-9a-f-]{36}\.tmp$/.test(name))
+  const abandoned = copies.map((name) => join(originals, name)).filter((path) => !unfinishedCopies.has(path))
+  await Promise.all(abandoned.map((path) => rm(path, { force: true })))
+}
+
+/** Makes the copy last through a power failure, unless it is read-only as its source was and cannot be opened for it. */
+const flushCopy = async (path: string) => {
+  await using copy = await open(path, "r+").catch(() => undefined)
+  await copy?.sync()
+}
+
+/** Gives the complete copy its name. A hard link, unlike a rename, never replaces an existing file. */
+const publish = async (temporary: string, folder: string, wanted: string): Promise<string> => {
+  for (const name of candidates(wanted)) {
+    if (await linkUnlessTaken(temporary, join(folder, name))) {
+      await dropTemporaryName(temporary, join(folder, name))
+      return name
+    }
+  }
+  throw new Error("Unable to allocate a unique project source filename")
+}
+
+function* candidates(wanted: string) {
+  yield wanted
+  const [stem, extension] = splitFilename(wanted)
+  for (let sequence = 2; sequence <= LAST_SEQUENCE; sequence++) yield `${stem}-${sequence}${extension}`
+}
+
+const linkUnlessTaken = async (existing: string, path: string): Promise<boolean> => {
+  try {
+    await link(existing, path)
+    return true
+  } catch (failure) {
+    if (errorCode(failure) === "EEXIST") return false
+    throw failure
+  }
+}
+
+const dropTemporaryName = async (temporary: string, published: string) => {
+  try {
+    onceReleased(() => unlinkSync(temporary))
+  } catch (failure) {
+    await unlink(published).catch((second: unknown) => {
+      throw new AggregateError([failure, second], "Imported source publication could not be rolled back")
+    })
+    throw failure
+  }
+}

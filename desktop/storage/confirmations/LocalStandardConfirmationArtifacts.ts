@@ -1,0 +1,143 @@
+import { mkdirSync, readFileSync, realpathSync } from "node:fs"
+import { dirname, isAbsolute, join, resolve } from "node:path"
+import { strategistResultSchema, type StrategistResult } from "@vantelo/contracts/confirmUi"
+import { templateSelectionReceiptSchema, type TemplateSelectionReceipt } from "@vantelo/contracts/confirmUiStrategy"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import { requireArtifactFile } from "../artifactFile.ts"
+import { canonicalProjectFolder, samePath } from "../paths.ts"
+import { atomicWriteJson } from "./atomicWriteJson.ts"
+import { builtInDirections, templateDirection, type TemplateAdaptation } from "./designDirections.ts"
+import {
+  stage1Recommendation,
+  stage2Recommendation,
+  templateOptions,
+  type PresentationStrategy,
+} from "./recommendations.ts"
+import { templateApplication } from "./templateApplication.ts"
+
+export interface ConfirmationArtifactOptions {
+  /** Where the template lies that was installed into the project when it was created. */
+  readonly resolveTemplateWorkspace?: (project: ProjectSnapshot) => Promise<string>
+  /** The folders of the user's own templates. */
+  readonly listUserTemplateWorkspaces?: (project: ProjectSnapshot) => Promise<readonly string[]>
+  /** The three ways to follow a template. Needed for the second stage of decks that have one. */
+  readonly templateAdaptations?: readonly TemplateAdaptation[]
+}
+
+const CONFIRM_DIRECTORY = "confirm_ui"
+const STAGE_2_FILE = "recommendations.stage2.json"
+
+/** Our side of the files through which the confirmation UI, a process of its own, learns what to ask the user. */
+export class LocalStandardConfirmationArtifacts {
+  readonly #options: ConfirmationArtifactOptions
+
+  constructor(options: ConfirmationArtifactOptions = {}) {
+    this.#options = options
+  }
+
+  async prepareStage1({
+    project,
+    strategy,
+  }: {
+    readonly project: ProjectSnapshot
+    readonly strategy: PresentationStrategy
+  }): Promise<void> {
+    const root = await requireConfirmRoot(project)
+    const workspaceRoots = await this.templateWorkspaces(project)
+    atomicWriteJson(join(root, "template_options.json"), templateOptions(project, workspaceRoots))
+    atomicWriteJson(join(root, "recommendations.stage1.json"), stage1Recommendation(project, strategy))
+  }
+
+  async requireTemplateWorkspace(project: ProjectSnapshot): Promise<string> {
+    const workspace = await this.#options.resolveTemplateWorkspace?.(project)
+    if (workspace === undefined) throw new Error("Project template resolver is unavailable")
+    return requireAbsolute(workspace)
+  }
+
+  /** The templates that the user may choose from, or the one to which the project is bound. */
+  async templateWorkspaces(project: ProjectSnapshot): Promise<string[]> {
+    const workspaces = project.template
+      ? [await this.requireTemplateWorkspace(project)]
+      : ((await this.#options.listUserTemplateWorkspaces?.(project)) ?? [])
+    const roots = workspaces.map((workspace) => resolve(requireAbsolute(workspace)))
+    return roots.filter((root, index) => roots.findIndex((earlier) => samePath(earlier, root)) === index)
+  }
+
+  async prepareStage2({
+    project,
+    pageCount,
+  }: {
+    readonly project: ProjectSnapshot
+    readonly pageCount: number
+  }): Promise<void> {
+    if (!Number.isInteger(pageCount) || pageCount < 8 || pageCount > 40) {
+      throw new Error("Stage 2 page count must be 8 to 40")
+    }
+    const root = await requireConfirmRoot(project)
+    const result = readResult(root)
+    if (result.stage !== "stage1") throw new Error("Stage 2 requires a confirmed Stage 1 result")
+    const application = templateApplication(readReceipt(root), result.primary_language)
+    const directions = application ? this.#templateDirections() : builtInDirections
+    atomicWriteJson(join(root, STAGE_2_FILE), stage2Recommendation(result, { pageCount, directions, application }))
+  }
+
+  /** Completes a recommendation that was written before the user's choice of templates was. */
+  async ensureStage2TemplateApplication({ project }: { readonly project: ProjectSnapshot }): Promise<void> {
+    const root = await requireConfirmRoot(project)
+    const recommendation = readUnfinishedStage2(root)
+    if (!recommendation) return
+    const application = templateApplication(readReceipt(root), readResult(root).primary_language)
+    if (!application) return
+    atomicWriteJson(join(root, STAGE_2_FILE), { ...recommendation, template_application: application })
+  }
+
+  #templateDirections() {
+    const { templateAdaptations } = this.#options
+    if (!templateAdaptations) throw new Error("Template adaptation policies are unavailable")
+    return templateAdaptations.map(templateDirection)
+  }
+}
+
+const requireAbsolute = (workspace: string) => {
+  if (!isAbsolute(workspace)) throw new Error("Template workspace path must be absolute")
+  return workspace
+}
+
+const requireConfirmRoot = async ({ projectPath }: ProjectSnapshot): Promise<string> => {
+  const root = join(await canonicalProjectFolder(projectPath), CONFIRM_DIRECTORY)
+  mkdirSync(root, { recursive: true })
+  if (!samePath(realpathSync(root), root)) throw new Error("Confirmation directory escapes the Project")
+  return root
+}
+
+const readJson = (root: string, name: string): unknown => {
+  const failure = "Confirmation artifact escapes confirm_ui or is not a file"
+  const { path } = requireArtifactFile(dirname(root), CONFIRM_DIRECTORY, join(CONFIRM_DIRECTORY, name), failure)
+  return JSON.parse(readFileSync(path, "utf8"))
+}
+
+const readResult = (root: string): StrategistResult => strategistResultSchema.parse(readJson(root, "result.json"))
+
+/** Without the file nothing has been chosen. One that cannot be read is a failure, or the choice would be lost. */
+const readReceipt = (root: string): TemplateSelectionReceipt | undefined => {
+  try {
+    return templateSelectionReceiptSchema.parse(readJson(root, "template_selection.json"))
+  } catch (failure) {
+    if ((failure as NodeJS.ErrnoException).code === "ENOENT") return undefined
+    throw failure
+  }
+}
+
+const isObject = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === "object" && value !== null
+
+const readUnfinishedStage2 = (root: string) => {
+  try {
+    const document = readJson(root, STAGE_2_FILE)
+    if (!isObject(document) || document["stage"] !== "stage2") return undefined
+    return isObject(document["template_application"]) ? undefined : document
+  } catch {
+    // There is nothing to complete yet. The UI reports it if the document is still missing when it is needed.
+    return undefined
+  }
+}
