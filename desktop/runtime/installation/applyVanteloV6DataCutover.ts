@@ -1,0 +1,109 @@
+import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises"
+import { join, parse, resolve } from "node:path"
+import { isInside } from "../../storage/paths.ts"
+import { exists, isPresent } from "../presence.ts"
+import { requireAbsolute } from "../requireAbsolute.ts"
+
+/**
+ * Projects and templates of earlier skill packs are not carried over. What earlier builds left in the user-data folder
+ * goes once, before this build opens its own data, which bears the same names: after that a marker protects it.
+ */
+
+export const CUTOVER_ID = "daz-urezid-v6.4.0"
+export const SUPPORTED_DAZ_UREZID_VERSION = "6.4.0"
+export const MARKER_NAME = `.vantelo-data-cutover-${CUTOVER_ID}`
+export const OBSOLETE_DATA_TARGETS = [
+  "database",
+  "projects",
+  "templates",
+  "assets",
+  "drafts.sqlite",
+  "drafts.sqlite-shm",
+  "drafts.sqlite-wal",
+  "vantelo.workspace",
+] as const
+
+const SKILL_PACKS = join("runtime", "daz-urezid")
+
+export interface DataCutover {
+  /** Whether this call did it. */
+  readonly applied: boolean
+  /** Relative to the user-data folder, in the order of removal. */
+  readonly deleted: readonly string[]
+  readonly markerPath: string
+}
+
+export const applyVanteloV6DataCutover = async (
+  userDataRoot: string,
+  verifiedDazUrezidVersion: string,
+): Promise<DataCutover> => {
+  if (verifiedDazUrezidVersion !== SUPPORTED_DAZ_UREZID_VERSION) {
+    throw new Error("Vantelo v6 data cutover requires a verified DAZ Urezid v6.4.0 runtime")
+  }
+  const root = requireSafeUserDataRoot(userDataRoot)
+  const markerPath = inside(root, join("runtime", MARKER_NAME))
+  if (await exists(markerPath)) return { applied: false, deleted: [], markerPath }
+
+  const targets = [...((await hasProjectOfThisBuild(root)) ? [] : OBSOLETE_DATA_TARGETS), ...(await otherPacks(root))]
+  const deleted: string[] = []
+  for (const target of targets) if (await remove(inside(root, target))) deleted.push(target)
+  await writeMarker(root, markerPath)
+  return { applied: true, deleted, markerPath }
+}
+
+export const requireSafeUserDataRoot = (value: string): string => {
+  const root = requireAbsolute("Vantelo userData root", value)
+  if (root === parse(root).root) throw new Error("Vantelo userData root cannot be a filesystem root")
+  return root
+}
+
+export const inside = (root: string, relative: string): string => {
+  const path = resolve(root, relative)
+  if (!isInside(root, path)) throw new Error("Vantelo cutover target escapes userData")
+  return path
+}
+
+/**
+ * A start whose runtime could not be installed, for want of space perhaps, does no cutover and still lets users make
+ * projects. The next start finds them without a marker and must not take them for old ones.
+ */
+const hasProjectOfThisBuild = async (root: string): Promise<boolean> => {
+  const projects = join(root, "projects")
+  for (const id of await namesIn(projects)) {
+    if ((await packVersionOf(join(projects, id))) === SUPPORTED_DAZ_UREZID_VERSION) return true
+  }
+  return false
+}
+
+const packVersionOf = async (project: string): Promise<unknown> => {
+  try {
+    return JSON.parse(await readFile(join(project, "project.json"), "utf8")).dazUrezidVersion
+  } catch {
+    return undefined
+  }
+}
+
+/** Every other version, and whatever installations have left behind. */
+const otherPacks = async (root: string) =>
+  (await namesIn(join(root, SKILL_PACKS)))
+    .filter((name) => name !== SUPPORTED_DAZ_UREZID_VERSION)
+    .map((name) => join(SKILL_PACKS, name))
+
+const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() => [])
+
+const remove = async (path: string): Promise<boolean> => {
+  if (!(await isPresent(path))) return false
+  await rm(path, { recursive: true })
+  return true
+}
+
+const writeMarker = async (root: string, markerPath: string) => {
+  await mkdir(join(root, "runtime"), { recursive: true })
+  const temporary = join(root, "runtime", `.${MARKER_NAME}.${process.pid}.tmp`)
+  try {
+    await writeFile(temporary, `${JSON.stringify({ cutover: CUTOVER_ID })}\n`, { flag: "wx" })
+    await rename(temporary, markerPath)
+  } finally {
+    await rm(temporary, { force: true })
+  }
+}
