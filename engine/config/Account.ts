@@ -1,5 +1,6 @@
 /** What the configuration needs to know of the user's hosted account. */
-import { Context, Effect } from "effect"
+import { Context, Effect, Layer } from "effect"
+import { makeGlobalNode } from "../foundation/Node.ts"
 
 export interface Account {
   readonly id: string
@@ -15,11 +16,13 @@ export interface Interface {
   readonly token: (accountID: string) => Effect.Effect<string | undefined, Error>
 }
 
-/** Without an account service, nobody is signed in. */
-export const Service = Context.Reference<Interface>("@tessaret/Account", {
-  defaultValue: () => ({
-    active: () => Effect.undefined,
-    config: () => Effect.undefined,
-    token: () => Effect.undefined,
-  }),
+export class Service extends Context.Service<Service, Interface>()("@tessaret/Account") {}
+
+/** An engine in which nobody is signed in. */
+export const layer = Layer.succeed(Service, {
+  active: () => Effect.undefined,
+  config: () => Effect.undefined,
+  token: () => Effect.undefined,
 })
+
+export const node = makeGlobalNode({ service: Service, layer, deps: [] })

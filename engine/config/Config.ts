@@ -14,6 +14,7 @@ import * as InstanceState from "../foundation/InstanceState.ts"
 import * as LayerNode from "../foundation/LayerNode.ts"
 import { httpClient } from "../foundation/LayerNodePlatform.ts"
 import { serviceUse } from "../foundation/serviceUse.ts"
+import * as Npm from "../plugin/packages/Npm.ts"
 import * as Account from "./Account.ts"
 import * as ConfigPaths from "./ConfigPaths.ts"
 import type * as ConfigV1 from "./document/ConfigV1.ts"
@@ -21,7 +22,6 @@ import { globalConfigFile, loadGlobal } from "./GlobalConfig.ts"
 import { type ConsoleState, loadInstanceState } from "./loadInstanceState.ts"
 import type { MergedConfig } from "./MergedConfig.ts"
 import { NamedError } from "./NamedError.ts"
-import * as PluginPackages from "./PluginPackages.ts"
 import { type Patch, patchFile, writable, writableGlobal } from "./writeConfig.ts"
 
 export type { ConsoleState } from "./loadInstanceState.ts"
@@ -65,7 +65,7 @@ const needed = [
   FSUtil.Service,
   Global.Service,
   HttpClient.HttpClient,
-  PluginPackages.Service,
+  Npm.Service,
 ] as const
 type Needed = Context.Service.Identifier<(typeof needed)[number]>
 
@@ -122,7 +122,7 @@ export const layer = Layer.effect(
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [FSUtil.node, Global.node, Auth.node, Env.node, PluginPackages.node, httpClient],
+  deps: [FSUtil.node, Global.node, Auth.node, Account.node, Env.node, Npm.node, httpClient],
 })
 
 export const use = serviceUse(Service)

@@ -1,13 +1,12 @@
 /** One layer of the configuration: a file or a text from elsewhere, checked and ready to be merged. */
 import { Effect, Predicate } from "effect"
-import { replaceFile } from "../foundation/auth/replaceFile.ts"
+import { replaceFile } from "../foundation/replaceFile.ts"
 import * as FSUtil from "../foundation/FSUtil.ts"
 import { conceal, isSecretName } from "../foundation/secrets.ts"
 import * as ConfigParse from "./ConfigParse.ts"
 import { resolvePluginSpec } from "./ConfigPlugin.ts"
 import { fillReferences, type Input } from "./ConfigVariable.ts"
 import * as ConfigV1 from "./document/ConfigV1.ts"
-import * as PluginPackages from "./PluginPackages.ts"
 import { schemaAddress, withSchemaAddress } from "./schemaAddress.ts"
 
 /** Values for `{env:NAME}` beside those of the process: the tokens of configuration servers. */
@@ -44,8 +43,10 @@ export const loadText = (layer: {
   readonly env?: Variables
 }): Effect.Effect<ConfigV1.Info> => Effect.promise(() => parseLayer({ type: "virtual", ...layer }))
 
-const resolvePlugins = (config: ConfigV1.Info, path: string, packages: PluginPackages.Interface) =>
-  Effect.promise(() => Promise.all((config.plugin ?? []).map((spec) => resolvePluginSpec(spec, path, packages))))
+const resolvePlugins = async (config: ConfigV1.Info, path: string): Promise<ConfigV1.Info> =>
+  config.plugin
+    ? { ...config, plugin: await Promise.all(config.plugin.map((spec) => resolvePluginSpec(spec, path))) }
+    : config
 
 /** Somebody may have saved the file since it was read: then it keeps what they wrote. */
 const writeSchemaAddress = Effect.fnUntraced(function* (path: string, text: string) {
@@ -58,13 +59,13 @@ const writeSchemaAddress = Effect.fnUntraced(function* (path: string, text: stri
 /** Missing, forbidden and empty files say nothing. A file without a `$schema` is given one. */
 export const loadFile = Effect.fnUntraced(function* (path: string, env: Variables = {}) {
   const fs = yield* FSUtil.Service
-  const packages = yield* PluginPackages.Service
   yield* Effect.logInfo("loading", { path })
   const text = yield* Effect.orDie(fs.readFileStringSafe(path))
   if (!text) return {}
-  const config = yield* Effect.promise(() => parseLayer({ type: "path", path, text, env }))
-  const resolved = config.plugin ? { ...config, plugin: yield* resolvePlugins(config, path, packages) } : config
-  if (resolved.$schema) return resolved
+  const config = yield* Effect.promise(async () =>
+    resolvePlugins(await parseLayer({ type: "path", path, text, env }), path),
+  )
+  if (config.$schema !== undefined) return config
   yield* Effect.ignore(writeSchemaAddress(path, text))
-  return { ...resolved, $schema: schemaAddress }
+  return { ...config, $schema: schemaAddress }
 })

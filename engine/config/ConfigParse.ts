@@ -1,10 +1,16 @@
 /** From a text to a checked configuration, with errors that name the place. */
-import { Cause, Exit, Schema, SchemaAST, SchemaIssue } from "effect"
+import { Cause, Exit, Predicate, Schema, SchemaAST, SchemaIssue } from "effect"
 import { parse, type ParseError, printParseErrorCode } from "jsonc-parser"
-import { concealSecrets } from "./concealSecrets.ts"
+import { isSecretName } from "../foundation/secrets.ts"
 import { InvalidError, type Issue, JsonError } from "./ConfigErrorV1.ts"
 import { asWritten, type FilledText, writtenKey } from "./FilledText.ts"
 import { keepKeyOrder } from "./keepKeyOrder.ts"
+
+const textUnderKey = /(?<="([^"\n]*)"\s*:\s*")(?:[^"\\\n]|\\.)+/g
+
+/** Blots out the texts under keys that name a secret. Lines and columns stay where they are. */
+const concealSecrets = (json: string): string =>
+  json.replace(textUnderKey, (text: string, key: string) => (isSecretName(key) ? "*".repeat(text.length) : text))
 
 const describe = (text: string, kind: string, offset: number): string => {
   const start = text.slice(0, offset).lastIndexOf("\n") + 1
@@ -33,7 +39,7 @@ export const jsonc = (text: string, path: string, filled: FilledText = asWritten
 export const topLevelExtraKeys = (schema: Schema.Top, value: unknown): ReadonlyArray<string> => {
   const ast = SchemaAST.toEncoded(schema.ast)
   if (!SchemaAST.isObjects(ast) || ast.indexSignatures.length > 0) return []
-  if (typeof value !== "object" || value === null || Array.isArray(value)) return []
+  if (!Predicate.isObject(value)) return []
   const declared = new Set(ast.propertySignatures.map(({ name }) => name))
   return Object.keys(value).filter((key) => !declared.has(key))
 }

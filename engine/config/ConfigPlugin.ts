@@ -4,8 +4,9 @@ import { pathToFileURL } from "node:url"
 import { containsPath } from "../foundation/containsPath.ts"
 import * as Glob from "../foundation/Glob.ts"
 import type { InstanceContext } from "../foundation/InstanceRef.ts"
+import { isPathPluginSpec, parsePluginSpecifier, pluginSpecifier } from "../plugin/packages/PluginSpecifier.ts"
+import { resolvePathPluginTarget } from "../plugin/packages/PluginTarget.ts"
 import type * as ConfigPluginV1 from "./document/ConfigPluginV1.ts"
-import type { Specifiers } from "./PluginPackages.ts"
 
 type Spec = ConfigPluginV1.Spec
 
@@ -16,8 +17,6 @@ export interface PluginOrigin {
   readonly scope: "global" | "local"
 }
 
-const textOf = (spec: Spec) => (typeof spec === "string" ? spec : spec[0])
-
 const addressOf = (path: string, file: string) => {
   if (path.startsWith("file://")) return path
   const onWindows = /^[a-zA-Z]:[\\/]/.test(path)
@@ -25,23 +24,17 @@ const addressOf = (path: string, file: string) => {
 }
 
 /** A path in a configuration file is meant from there: it becomes a `file://` address. */
-export const resolvePluginSpec = async (spec: Spec, file: string, specifiers: Specifiers): Promise<Spec> => {
-  const text = textOf(spec)
-  if (!specifiers.isPathPluginSpec(text)) return spec
-  const address = addressOf(text, file)
-  const target = await specifiers.resolvePathPluginTarget(address).catch(() => address)
+export const resolvePluginSpec = async (spec: Spec, file: string): Promise<Spec> => {
+  const path = pluginSpecifier(spec)
+  if (!isPathPluginSpec(path)) return spec
+  const address = addressOf(path, file)
+  const target = await resolvePathPluginTarget(address).catch(() => address)
   return typeof spec === "string" ? target : [target, spec[1]]
 }
 
 /** One record for each plugin, the last: a later layer may name another version or other options. */
-export const deduplicatePluginOrigins = (
-  origins: ReadonlyArray<PluginOrigin>,
-  specifiers: Specifiers,
-): ReadonlyArray<PluginOrigin> => {
-  const keyOf = ({ spec }: PluginOrigin) => {
-    const text = textOf(spec)
-    return text.startsWith("file://") ? text : specifiers.parsePluginSpecifier(text).pkg
-  }
+export const deduplicatePluginOrigins = (origins: ReadonlyArray<PluginOrigin>): ReadonlyArray<PluginOrigin> => {
+  const keyOf = ({ spec }: PluginOrigin) => parsePluginSpecifier(pluginSpecifier(spec)).pkg
   const last = new Map(origins.map((origin) => [keyOf(origin), origin]))
   return origins.filter((origin) => last.get(keyOf(origin)) === origin)
 }

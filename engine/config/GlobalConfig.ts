@@ -2,7 +2,7 @@
 import { Effect } from "effect"
 import * as Toml from "effect/encoding/Toml"
 import { join } from "node:path"
-import { readIfPresent, replaceFile } from "../foundation/auth/replaceFile.ts"
+import { readIfPresent, replaceFile } from "../foundation/replaceFile.ts"
 import { Flag } from "../foundation/Flag.ts"
 import * as FSUtil from "../foundation/FSUtil.ts"
 import * as Global from "../foundation/Global.ts"

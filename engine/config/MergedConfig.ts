@@ -3,7 +3,6 @@ import type { InstanceContext } from "../foundation/InstanceRef.ts"
 import { deduplicatePluginOrigins, type PluginOrigin, pluginScopeForSource } from "./ConfigPlugin.ts"
 import type * as ConfigV1 from "./document/ConfigV1.ts"
 import { mergeConfigConcatArrays } from "./mergeConfig.ts"
-import type { Specifiers } from "./PluginPackages.ts"
 
 /** `plugin` repeats the specifications of the origins. */
 export interface MergedConfig extends ConfigV1.Info {
@@ -25,12 +24,12 @@ export interface Layer {
 
 /** Lays a layer over what was merged before it. */
 export const mergeLayer =
-  (instance: InstanceContext, specifiers: Specifiers) =>
+  (instance: InstanceContext) =>
   (merged: MergedConfig, { source, config, scope, recordsPlugins = true }: Layer): MergedConfig => {
     const result = mergeConfigConcatArrays(merged, config)
     if (!recordsPlugins || !config.plugin?.length) return result
     const origin = { source, scope: scope ?? pluginScopeForSource(source, instance) }
     const added = config.plugin.map((spec) => ({ spec, ...origin }))
-    const origins = deduplicatePluginOrigins([...(merged.plugin_origins ?? []), ...added], specifiers)
+    const origins = deduplicatePluginOrigins([...(merged.plugin_origins ?? []), ...added])
     return { ...result, plugin: origins.map(({ spec }) => spec), plugin_origins: origins }
   }

@@ -10,7 +10,8 @@ interface Instance<Name extends string, Data> extends NamedError {
 /** The class of one name. */
 export interface NamedErrorClass<Name extends string, Data extends Schema.Constraint> {
   new (data: Data["Type"], options?: ErrorOptions): Instance<Name, Data["Type"]>
-  readonly name: Name
+  /** The errors' name. That of the class itself is the one which its author gives it. */
+  readonly errorName: Name
   /** The form in which the error travels. */
   readonly Schema: Schema.Struct<{ readonly name: Schema.Literal<Name>; readonly data: Data }>
   /** True for a plain copy too, such as one that came over the wire. */
@@ -34,7 +35,7 @@ export abstract class NamedError extends Error {
   static create(name: string, shape: Schema.Struct.Fields | Schema.Top): NamedErrorClass<string, any> {
     const data = Schema.isSchema(shape) ? shape : Schema.Struct(shape)
     return class extends NamedError {
-      static override readonly name = name
+      static readonly errorName = name
       static readonly Schema = Schema.Struct({ name: Schema.Literal(name), data }).annotate({ identifier: name })
       static readonly isInstance = (value: unknown): value is { name: string; data: unknown } =>
         NamedError.hasName(value, name)

@@ -6,7 +6,6 @@ import { type Benchmark, medianTime } from "../../bench/Benchmark.ts"
 import * as FSUtil from "../foundation/FSUtil.ts"
 import * as LayerNode from "../foundation/LayerNode.ts"
 import { loadFile } from "./ConfigLayer.ts"
-import * as PluginPackages from "./PluginPackages.ts"
 import { schemaAddress } from "./schemaAddress.ts"
 
 /** Of the size that people have: some agents, a provider with a few models, permissions. */
@@ -45,13 +44,6 @@ const withFiles = async <A>(count: number, work: (paths: ReadonlyArray<string>) 
   }
 }
 
-const noPackages = Layer.succeed(PluginPackages.Service, {
-  isPathPluginSpec: () => false,
-  resolvePathPluginTarget: async (address) => address,
-  parsePluginSpecifier: (pkg) => ({ pkg }),
-  install: () => Effect.void,
-})
-
 export const benchmarks: Array<Benchmark> = [
   {
     name: "loading 50 configuration files",
@@ -59,9 +51,7 @@ export const benchmarks: Array<Benchmark> = [
     limit: 15,
     measure: () =>
       withFiles(50, async (paths) => {
-        const runtime = ManagedRuntime.make(
-          Layer.mergeAll(LayerNode.compile(FSUtil.node), noPackages, Logger.layer([])),
-        )
+        const runtime = ManagedRuntime.make(Layer.merge(LayerNode.compile(FSUtil.node), Logger.layer([])))
         const load = Effect.forEach(paths, (path) => loadFile(path), { discard: true })
         const yardstick = await medianTime(15, async () => {
           for (const path of paths) JSON.parse(await readFile(path, "utf8"))

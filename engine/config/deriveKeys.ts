@@ -7,6 +7,7 @@ import { mergeConfig } from "./mergeConfig.ts"
 export interface Surroundings {
   /** Rules that win over all configured ones. */
   readonly permission?: ConfigPermissionV1.Rules | undefined
+  /** The configured name, else the system's. */
   readonly username: string
   readonly disableAutocompact: boolean
   readonly disablePrune: boolean
@@ -27,7 +28,7 @@ const toolsAsPermission: Step = (config) =>
     ? { ...config, permission: mergeConfig(permissionOfTools(config.tools), config.permission ?? {}) }
     : config
 
-const nameOfUser: Step = (config, { username }) => ({ ...config, username: config.username || username })
+const nameOfUser: Step = (config, { username }) => ({ ...config, username })
 
 const autoshareAsShare: Step = (config) => (config.autoshare && !config.share ? { ...config, share: "auto" } : config)
 

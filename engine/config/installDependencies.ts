@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { errorMessage } from "../foundation/errorFormat.ts"
 import * as FSUtil from "../foundation/FSUtil.ts"
 import { InstallationChannel, InstallationVersion } from "../foundation/InstallationVersion.ts"
-import * as PluginPackages from "./PluginPackages.ts"
+import * as Npm from "../plugin/packages/Npm.ts"
 
 /** What the engine itself puts into a configuration directory is nothing to share. */
 const ignored = ["node_modules", "package.json", "package-lock.json", "bun.lock", ".gitignore"].join("\n")
@@ -31,9 +31,9 @@ const pluginInterface = {
  * that asked for it; who needs the packages waits for the fiber, which never fails.
  */
 export const installDependencies = Effect.fnUntraced(function* (directory: string) {
-  const packages = yield* PluginPackages.Service
+  const npm = yield* Npm.Service
   yield* ensureGitignore(directory)
-  return yield* packages.install(directory, { add: [pluginInterface] }).pipe(
+  return yield* npm.install(directory, { add: [pluginInterface] }).pipe(
     Effect.catchCause((cause) =>
       Effect.logWarning("background dependency install failed", {
         dir: directory,

@@ -1,5 +1,4 @@
-const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
+import { Predicate } from "effect"
 
 /** The last rule that matches decides, and decoding has already put the rules in the order that counts. */
 const ordered = new Set(["permission"])
@@ -8,7 +7,7 @@ const ordered = new Set(["permission"])
 export const keepKeyOrder = <A>(document: unknown, decoded: A): A => {
   if (Array.isArray(document) && Array.isArray(decoded))
     return decoded.map((item, index) => keepKeyOrder(document[index], item)) as A
-  if (!isRecord(document) || !isRecord(decoded)) return decoded
+  if (!Predicate.isObject(document) || !Predicate.isObject(decoded)) return decoded
   const keys = new Set([...Object.keys(document).filter((key) => Object.hasOwn(decoded, key)), ...Object.keys(decoded)])
   return Object.fromEntries(
     [...keys].map((key) => [key, ordered.has(key) ? decoded[key] : keepKeyOrder(document[key], decoded[key])]),

@@ -8,9 +8,8 @@ import { loadGlobal } from "./GlobalConfig.ts"
 import { installDependencies } from "./installDependencies.ts"
 import { type Layer, type MergedConfig, mergeLayer } from "./MergedConfig.ts"
 import { loadLayers } from "./mergeOrder.ts"
-import * as PluginPackages from "./PluginPackages.ts"
 import { loadWellKnownServers } from "./RemoteConfig.ts"
-import { surroundings } from "./surroundings.ts"
+import { surroundingsOf } from "./surroundings.ts"
 
 /** What an organisation manages for the user. */
 export interface ConsoleState {
@@ -41,7 +40,6 @@ export const loadInstanceState = Effect.fn("Config.loadInstanceState")(function*
   global: Effect.Effect<ConfigV1.Info>,
 ) {
   const auth = yield* Auth.Service
-  const packages = yield* PluginPackages.Service
   const servers = yield* loadWellKnownServers(yield* auth.all())
   const directories = yield* Effect.orDie(ConfigPaths.directories(instance.directory, instance.worktree))
   const layers = yield* loadLayers({
@@ -51,9 +49,9 @@ export const loadInstanceState = Effect.fn("Config.loadInstanceState")(function*
     // The kept global configuration was read without the tokens.
     global: yield* Object.keys(servers.env).length > 0 ? loadGlobal(servers.env) : global,
   })
-  const merged = layers.reduce(mergeLayer(instance, packages), { agent: {}, mode: {}, plugin: [] })
+  const merged = layers.reduce(mergeLayer(instance), { agent: {}, mode: {}, plugin: [] })
   const state: State = {
-    config: deriveKeys(merged, yield* surroundings),
+    config: deriveKeys(merged, yield* surroundingsOf(merged)),
     directories,
     deps: yield* Effect.forEach(directories, installDependencies),
     consoleState: consoleStateOf(layers),

@@ -46,6 +46,7 @@ describe("a patch leaves comments and layout alone", () => {
     [`{\n  "a": 1,\n}`, { b: 2 }, `{\n  "a": 1,\n  "b": 2,\n}`],
     [`{\n  // nothing yet\n}`, { b: 2 }, `{\n  // nothing yet\n  "b": 2\n}`],
     [`{\n  "a": 1,\n  "b": 2\n}`, { b: undefined }, `{\n  "a": 1\n}`],
+    [`{ "a": [["b", 1]] }`, { a: { b: undefined } }, `{ "a": [["b", 1]] }`],
     [`{ "a": 1, "a": 2 }`, { a: 3 }, `{ "a": 1, "a": 3 }`],
     [``, { a: 1 }, `{\n  "a": 1\n}`],
   ])("%j with %j", (text, patch, expected) => {

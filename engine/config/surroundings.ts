@@ -3,6 +3,7 @@ import { errorMessage } from "../foundation/errorFormat.ts"
 import { Flag } from "../foundation/Flag.ts"
 import type { Surroundings } from "./deriveKeys.ts"
 import * as ConfigPermissionV1 from "./document/ConfigPermissionV1.ts"
+import type { MergedConfig } from "./MergedConfig.ts"
 import { systemUsername } from "./systemUsername.ts"
 
 const decodePermission = Schema.decodeUnknownSync(ConfigPermissionV1.Info)
@@ -17,7 +18,7 @@ const permission = Effect.suspend(() => {
   Effect.orElseSucceed(() => undefined),
 )
 
-const username = Effect.try(systemUsername).pipe(
+const systemName = Effect.try(systemUsername).pipe(
   Effect.tapError(({ cause }) =>
     Effect.logWarning("failed to read system username, using fallback", { error: errorMessage(cause) }),
   ),
@@ -25,9 +26,10 @@ const username = Effect.try(systemUsername).pipe(
 )
 
 /** Read at each load: the environment may have changed. */
-export const surroundings: Effect.Effect<Surroundings> = Effect.all({
-  permission,
-  username,
-  disableAutocompact: Effect.sync(() => Flag.TESSARET_DISABLE_AUTOCOMPACT),
-  disablePrune: Effect.sync(() => Flag.TESSARET_DISABLE_PRUNE),
-})
+export const surroundingsOf = ({ username }: MergedConfig): Effect.Effect<Surroundings> =>
+  Effect.all({
+    permission,
+    username: username ? Effect.succeed(username) : systemName,
+    disableAutocompact: Effect.sync(() => Flag.TESSARET_DISABLE_AUTOCOMPACT),
+    disablePrune: Effect.sync(() => Flag.TESSARET_DISABLE_PRUNE),
+  })

@@ -1,6 +1,7 @@
 /** Changes to configuration files that leave what they don't concern alone. */
 import { Effect, Struct } from "effect"
-import { readIfPresent, replaceFile } from "../foundation/auth/replaceFile.ts"
+import { readIfPresent, replaceFile } from "../foundation/replaceFile.ts"
+import { normalizeLoadedConfig } from "./ConfigLayer.ts"
 import * as ConfigParse from "./ConfigParse.ts"
 import * as ConfigV1 from "./document/ConfigV1.ts"
 import type { MergedConfig } from "./MergedConfig.ts"
@@ -23,7 +24,8 @@ interface Written {
   readonly info: ConfigV1.Info
 }
 
-const check = (text: string, path: string) => ConfigParse.schema(ConfigV1.Info, ConfigParse.jsonc(text, path), path)
+const check = (text: string, path: string) =>
+  ConfigParse.schema(ConfigV1.Info, normalizeLoadedConfig(ConfigParse.jsonc(text, path)), path)
 
 const patchedJsonc = (text: string, patch: Patch, path: string): Written => {
   const patched = patchJsonc(text, patch)

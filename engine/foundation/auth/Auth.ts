@@ -10,7 +10,7 @@ import * as Global from "../Global.ts"
 import * as LayerNode from "../LayerNode.ts"
 import { conceal } from "../secrets.ts"
 import { serviceUse } from "../serviceUse.ts"
-import { readIfPresent, replaceFile } from "./replaceFile.ts"
+import { readIfPresent, replaceFile } from "../replaceFile.ts"
 
 export const Oauth = Schema.Struct({
   type: Schema.Literal("oauth"),

@@ -7,12 +7,8 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, beforeAll, vi } from "vitest"
-import * as EffectFlock from "../../foundation/EffectFlock.ts"
-import * as FSUtil from "../../foundation/FSUtil.ts"
 import * as Global from "../../foundation/Global.ts"
 import * as LayerNode from "../../foundation/LayerNode.ts"
-import * as LockDirectory from "../../foundation/LockDirectory.ts"
-import { makeGlobalNode } from "../../foundation/Node.ts"
 import * as LoopbackRegistry from "./LoopbackRegistry.ts"
 import { chooseExecutable } from "./Manifest.ts"
 import * as Npm from "./Npm.ts"
@@ -30,27 +26,23 @@ afterAll(async () => {
   await rm(root, { recursive: true })
 })
 
-const locks = { service: EffectFlock.Service, deps: [Global.node, FSUtil.node] } as const
+const treeOf = (spec: string) => join(root, "packages", spec)
 
-const run = <A, E>(use: (npm: Npm.Interface) => Effect.Effect<A, E>, timings = LockDirectory.timings) => {
-  const directories = { ...Global.Path, cache: join(root, "tessaret"), state: join(root, "tessaret") }
-  const npm = LayerNode.compile(Npm.node, [
-    [Global.node, Global.layerOf(directories)],
-    [EffectFlock.node, makeGlobalNode({ ...locks, layer: EffectFlock.layerOf(timings) })],
-  ])
+/** Each time with a service of its own, as in another engine. */
+const run = <A, E>(use: (npm: Npm.Interface) => Effect.Effect<A, E>) => {
+  const directories = Global.layerOf({ ...Global.Path, cache: root, state: root })
+  const npm = LayerNode.compile(Npm.node, [[Global.node, directories]])
   return Effect.runPromise(Npm.Service.use(use).pipe(Effect.provide(npm)))
 }
 
-/** Another engine with the same directories. It adds a package, prints what it got, and without success runs on. */
-const otherEngine = (spec: string) => {
+/** Another process that installs a package, and then runs on for a while. */
+const otherProcess = (spec: string) => {
   const script = `
-    import { add } from ${JSON.stringify(new URL("./Npm.ts", import.meta.url))}
-    const running = setInterval(() => {}, 1e5)
-    console.log(JSON.stringify(await add(${JSON.stringify(spec)}).catch(() => new Promise(() => {}))))
-    clearInterval(running)
+    import { build } from ${JSON.stringify(new URL("./PackageTree.ts", import.meta.url))}
+    setTimeout(process.exit, 2e4)
+    await build(${JSON.stringify(treeOf(spec))}, [${JSON.stringify(spec)}]).catch(() => {})
   `
-  const env = { ...process.env, XDG_CACHE_HOME: root, XDG_STATE_HOME: root }
-  return spawn(process.execPath, ["--input-type=module", "-e", script], { env, stdio: ["ignore", "pipe", "inherit"] })
+  return spawn(process.execPath, ["--input-type=module", "-e", script], { stdio: "inherit" })
 }
 
 const exportsOf = async ({ entrypoint = "" }: Npm.Installed): Promise<unknown> => (await import(entrypoint)).default
@@ -72,7 +64,7 @@ describe("a package", () => {
     const first = await run((npm) => npm.add("@loopback/tool"))
     assert.strictEqual(await exportsOf(first), 21)
     assert.isFalse(existsSync(join(first.directory, "ran")))
-    const tree = join(root, "tessaret/packages/@loopback/tool")
+    const tree = treeOf("@loopback/tool")
     assert.strictEqual(first.directory, join(tree, "node_modules/@loopback/tool"))
     const saved: unknown = JSON.parse(await readFile(join(tree, "package.json"), "utf8"))
     assert.deepStrictEqual(saved, { dependencies: { "@loopback/tool": "1.0.0" } })
@@ -83,19 +75,18 @@ describe("a package", () => {
     assert.strictEqual(registry.requests.length, asked)
   })
 
-  it("that another engine is installing just now is waited for", async () => {
+  it("that is being installed just now is waited for", async () => {
     const busy = { name: "@loopback/busy", version: "1.0.0" }
     await registry.publish(busy, { "index.js": "module.exports = 'whole'" })
     const download = registry.hold(busy)
-    const other = otherEngine("@loopback/busy")
+    const other = run((npm) => npm.add("@loopback/busy"))
     const goOn = await download
     const own = run((npm) => npm.add("@loopback/busy"))
     // Time for the mistake to happen: its folder is there already, and empty.
     await Promise.race([own, new Promise((later) => setTimeout(later, 300))])
     goOn()
-    const [[printed], result] = await Promise.all([once(other.stdout, "data"), own])
-    assert.deepStrictEqual(JSON.parse(String(printed)), result)
-    assert.strictEqual(await exportsOf(result), "whole")
+    assert.deepStrictEqual(await own, await other)
+    assert.strictEqual(await exportsOf(await own), "whole")
   })
 
   it("whose installation was killed is installed anew", async () => {
@@ -104,22 +95,21 @@ describe("a package", () => {
     await registry.publish(parts, { "index.js": "module.exports = require('@loopback/part')" })
     await registry.publish(part, { "index.js": "module.exports = 'whole'" })
     const download = registry.hold(part)
-    const other = otherEngine("@loopback/parts")
+    const other = otherProcess("@loopback/parts")
     await download
     other.kill("SIGKILL")
     await once(other, "exit")
     // The worst moment: the manifest is written, and nothing else.
-    const half = join(root, "tessaret/packages/@loopback/parts/node_modules/@loopback/part")
+    const half = join(treeOf("@loopback/parts"), "node_modules/@loopback/part")
     await writeFile(join(half, "package.json"), JSON.stringify(part))
-    const result = await run((npm) => npm.add("@loopback/parts"), { ...LockDirectory.timings, staleMs: 300 })
-    assert.strictEqual(await exportsOf(result), "whole")
+    assert.strictEqual(await exportsOf(await run((npm) => npm.add("@loopback/parts"))), "whole")
   })
 
   it("that is being installed doesn't keep the engine from ending", async () => {
     const endless = { name: "@loopback/endless", version: "1.0.0" }
     await registry.publish(endless)
     const download = registry.hold(endless)
-    const other = otherEngine("@loopback/endless")
+    const other = otherProcess("@loopback/endless")
     const goOn = await download
     other.kill("SIGTERM")
     goOn()
@@ -128,7 +118,7 @@ describe("a package", () => {
 
   it("that can't be installed is named with the reason", async () => {
     const missing = await run((npm) => Effect.flip(npm.add("@loopback/missing")))
-    assert.include(missing, { _tag: "NpmInstallFailedError", dir: join(root, "tessaret/packages/@loopback/missing") })
+    assert.include(missing, { _tag: "NpmInstallFailedError", dir: treeOf("@loopback/missing") })
     assert.match(missing.message, /^Failed to install @loopback\/missing in .*404/)
     const escaping = await run((npm) => Effect.flip(npm.add("x@file:../../../elsewhere")))
     assert.include(escaping.message, "leads out of the package cache")
@@ -156,6 +146,12 @@ it("a directory gets the packages that it names and lacks, and no others", async
   assert.isFalse(await install([{ name: "@loopback/two", version: "9.9.9" }]))
   assert.isTrue(await install([{ name: "@loopback/three" }]))
   assert.deepStrictEqual(installed(), names)
+
+  // What remains of an installation that was killed: the lock file may know every name.
+  await rm(join(directory, "node_modules/@loopback"), { recursive: true })
+  await writeFile(join(directory, "node_modules/.unfinished"), "")
+  await install([]) // may be served from the cache of packages
+  assert.deepStrictEqual(installed(), names)
 })
 
 describe("an executable", () => {
@@ -164,7 +160,7 @@ describe("an executable", () => {
       { name: "@loopback/linter", version: "1.0.0", bin: { lint: "cli.js" } },
       { "cli.js": "#!/usr/bin/env node" },
     )
-    const folder = join(root, "tessaret/packages/@loopback/linter/node_modules/.bin")
+    const folder = join(treeOf("@loopback/linter"), "node_modules/.bin")
     assert.strictEqual(await run((npm) => npm.which("@loopback/linter")), join(folder, "lint"))
     assert.strictEqual(await run((npm) => npm.which("@loopback/linter", "lint")), join(folder, "lint"))
     assert.isUndefined(await run((npm) => npm.which("@loopback/linter", "format")))

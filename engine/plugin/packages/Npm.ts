@@ -94,7 +94,7 @@ export const layer = Layer.effect(
       const tree = yield* treeFor(spec)
       const { name, subSpec } = parsePackageSpec(spec) ?? {}
       const expected = PackageTree.packageIn(tree, name ?? subSpec?.name ?? spec)
-      if (yield* Effect.promise(() => PackageTree.holds(tree, expected))) return resultFor(tree, expected)
+      if (yield* Effect.promise(() => PackageTree.holds(tree, expected.directory))) return resultFor(tree, expected)
       const installed = yield* reify(tree, [spec])
       const result = resultFor(tree, installed ?? expected)
       if (!installed && !result.entrypoint) return yield* new NpmInstallFailedError({ add: [spec], dir: tree })
@@ -104,7 +104,7 @@ export const layer = Layer.effect(
     const readManifest = (path: string) => Effect.orElseSucceed(fs.readJson(path), () => undefined)
 
     const hasNoPackages = Effect.fn("Npm.checkNodeModules")((dir: string) =>
-      Effect.map(fs.existsSafe(join(dir, "node_modules")), (exists) => !exists),
+      Effect.promise(async () => !(await PackageTree.holds(dir, join(dir, "node_modules")))),
     )
 
     const lacksPackages = Effect.fn("Npm.checkDirty")(function* (dir: string, added: ReadonlyArray<string>) {

@@ -21,8 +21,8 @@ export const packageIn = (tree: string, name: string): Package => ({
 /** Lies there while a tree is built, and stays when the builder is killed. */
 const unfinished = (tree: string) => join(tree, "node_modules", ".unfinished")
 
-/** False also while the tree is still being built: its packages begin as empty folders. */
-export const holds = async (tree: string, { directory }: Package): Promise<boolean> =>
+/** Whether this directory of the tree is there. Not while the tree is being built: packages begin as empty folders. */
+export const holds = async (tree: string, directory: string): Promise<boolean> =>
   (await Filesystem.exists(directory)) && !(await Filesystem.exists(unfinished(tree)))
 
 /** What the engine relies on, whatever the user has set up. */

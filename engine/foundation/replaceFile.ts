@@ -1,6 +1,6 @@
 import { Effect, Option } from "effect"
 import { randomUUID } from "node:crypto"
-import * as FSUtil from "../FSUtil.ts"
+import * as FSUtil from "./FSUtil.ts"
 
 /**
  * What a changed text starts from; nothing while there is no file. A file that may not be read fails: to replace it
