@@ -1,0 +1,125 @@
+import { setTimeout as pause } from "node:timers/promises"
+import type { PagePermission } from "../Host.ts"
+import type { Shell } from "../HostedApplication.ts"
+import type { PageGone } from "../port/HostWindow.ts"
+import { Browser, type BrowserExit, type BrowserOptions } from "./Browser.ts"
+import { ChannelRegistry } from "./ChannelRegistry.ts"
+import { ChromiumWindows, type WindowsEvents } from "./ChromiumWindows.ts"
+import { Companion } from "./Companion.ts"
+import { quietly } from "./DevTools.ts"
+import { NetworkTrace } from "./NetworkTrace.ts"
+import { PageServer } from "./PageServer.ts"
+import { pageOrigin } from "./pageAddress.ts"
+import { ParcelOffice } from "./ParcelOffice.ts"
+import type { RunningBrowser } from "./RunningBrowser.ts"
+import { Targets } from "./Targets.ts"
+
+export interface ShellOptions extends BrowserOptions {
+  readonly permissions: readonly PagePermission[]
+}
+
+export interface ShellEvents extends WindowsEvents {
+  /** The browser ended unasked. Its windows close after this. */
+  lost(details: PageGone): void
+}
+
+const permissionNames = {
+  "clipboard-sanitized-write": "clipboardSanitizedWrite",
+  notifications: "notifications",
+} as const satisfies Record<PagePermission, string>
+
+/** The browser can run and yet never be of use: on a full disk its extensions don't start. */
+const startTimeout = 60_000
+
+/** Quitting waits no longer for the network log. */
+const logTimeout = 10_000
+
+/** The browser as the place where the application's windows live. */
+export class ChromiumShell implements Shell {
+  readonly channels = new ChannelRegistry()
+  readonly windows: ChromiumWindows
+  readonly pages = new PageServer()
+  readonly networkLog = new NetworkTrace(async () => (await this.running()).devTools.browser)
+  readonly #parcels = new ParcelOffice()
+  readonly #options: ShellOptions
+  readonly #events: ShellEvents
+  #browser: Browser | undefined
+  #running: Promise<RunningBrowser> | undefined
+  #product = ""
+  #stopping = false
+
+  constructor(options: ShellOptions, events: ShellEvents) {
+    this.#options = options
+    this.#events = events
+    this.windows = new ChromiumWindows(() => this.running(), this.channels, this.#parcels, events)
+  }
+
+  running(): Promise<RunningBrowser> {
+    this.#running ??= this.#run()
+    return this.#running
+  }
+
+  async start(): Promise<void> {
+    await this.running()
+  }
+
+  letsGo(): Promise<boolean> {
+    return this.windows.letGo()
+  }
+
+  async stop(): Promise<void> {
+    this.#stopping = true
+    if (!this.#browser) return
+    this.windows.end()
+    await Promise.race([quietly(this.networkLog.stop()), pause(logTimeout)])
+    await this.#browser.stop()
+    this.pages.close()
+    this.#parcels.close()
+  }
+
+  versions(): Readonly<Record<string, string>> {
+    const [name = "", version = ""] = this.#product.split("/")
+    return name ? { [name.toLowerCase()]: version } : {}
+  }
+
+  async #run(): Promise<RunningBrowser> {
+    const browser = new Browser(this.#options)
+    this.#browser = browser
+    const { devTools } = browser
+    const targets = new Targets(devTools.browser)
+    // Nothing waits for this: it can take longer than all the rest, and no page is there yet.
+    const permissions = this.#options.permissions.map((name) => permissionNames[name])
+    void quietly(devTools.browser.send("Browser.grantPermissions", { origin: pageOrigin, permissions }))
+    try {
+      const ready = Promise.all([
+        Companion.start(devTools, targets),
+        devTools.browser.send("Browser.getVersion"),
+        devTools.browser.send("Target.setDiscoverTargets", { discover: true }),
+        this.pages.intercept(devTools.browser, (frameId, url) => this.windows.refuse(frameId, url)),
+      ])
+      const [companion, { product }] = await Promise.race([ready, tooLate()])
+      this.#product = product
+      const running = { devTools, targets, companion }
+      this.windows.follow(running)
+      void browser.exited.then((exit) => this.#ended(exit))
+      return running
+    } catch (error) {
+      // Whoever waited for a browser that was stopped meanwhile has no use for an answer.
+      if (this.#stopping) return await new Promise(() => {})
+      const reason = error instanceof Error ? error.message : String(error)
+      throw new Error(`The browser did not start: ${reason}\n${browser.lastWords}`, { cause: error })
+    }
+  }
+
+  #ended({ code, signal }: BrowserExit): void {
+    if (this.#stopping) return
+    const reason = signal ? "killed" : code === 0 ? "clean-exit" : "crashed"
+    this.#events.lost({ reason, exitCode: code })
+    this.windows.lost()
+  }
+}
+
+const tooLate = async () => {
+  await pause(startTimeout, undefined, { ref: false })
+  throw new Error("It was not ready in time")
+}

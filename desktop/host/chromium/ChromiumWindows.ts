@@ -1,0 +1,159 @@
+import { randomUUID } from "node:crypto"
+import type { HostWindow, PageGone, WindowOptions, Windows } from "../port/HostWindow.ts"
+import type { ChannelRegistry } from "./ChannelRegistry.ts"
+import { ChromiumWindow } from "./ChromiumWindow.ts"
+import type { Frame } from "./Companion.ts"
+import { quietly } from "./DevTools.ts"
+import { hostPage } from "./pageAddress.ts"
+import type { ParcelOffice } from "./ParcelOffice.ts"
+import type { RunningBrowser } from "./RunningBrowser.ts"
+import type { Target } from "./Targets.ts"
+
+export interface WindowsEvents {
+  pageCrashed(window: HostWindow, details: PageGone): void
+  lastWindowClosed(): void
+}
+
+const defaultSize = { width: 1280, height: 800 }
+
+export class ChromiumWindows implements Windows {
+  readonly #start: () => Promise<RunningBrowser>
+  readonly #channels: ChannelRegistry
+  readonly #parcels: ParcelOffice
+  readonly #events: WindowsEvents
+  readonly #open = new Map<string, ChromiumWindow>()
+
+  constructor(
+    start: () => Promise<RunningBrowser>,
+    channels: ChannelRegistry,
+    parcels: ParcelOffice,
+    events: WindowsEvents,
+  ) {
+    this.#start = start
+    this.#channels = channels
+    this.#parcels = parcels
+    this.#events = events
+  }
+
+  all(): readonly HostWindow[] {
+    return [...this.#open.values()]
+  }
+
+  focused(): HostWindow | undefined {
+    return this.all().find((window) => window.isFocused())
+  }
+
+  async open({ title, backgroundColor, bridge, bounds, state }: WindowOptions): Promise<HostWindow> {
+    const { devTools, targets, companion } = await this.#start()
+    const mark = randomUUID()
+    // A page of the companion's, because its process is running already.
+    const url = `placeholder.html?${new URLSearchParams({ title, color: backgroundColor, mark })}`
+    const size = { width: bounds?.width ?? defaultSize.width, height: bounds?.height ?? defaultSize.height }
+    const create = (place: object) => companion.createWindow({ type: "popup", url, ...size, ...place })
+    // The place may be on a screen that is no longer there.
+    const frame = await create({ left: bounds?.x, top: bounds?.y }).catch(() => create({}))
+    const { targetId } = await targets.find((target) => target.url.includes(mark))
+    const session = await devTools.attach(targetId)
+    const window = new ChromiumWindow({
+      devTools,
+      companion,
+      session,
+      targetId,
+      frame,
+      channels: this.#channels,
+      parcels: this.#parcels,
+    })
+    this.#open.set(targetId, window)
+    try {
+      await Promise.all([
+        window.page.prepare(bridge),
+        window.page.background.set(backgroundColor),
+        window.frame.refresh(),
+      ])
+    } catch (error) {
+      // Its user may have closed it already, which is no failure.
+      if (!window.isDestroyed()) throw error
+    }
+    if (state && state !== "normal") await window.setState(state)
+    return window
+  }
+
+  /** Keeps the windows informed of what the browser tells about them. */
+  follow({ devTools: { browser }, companion }: RunningBrowser): void {
+    companion.on("bounds", (frame) => this.#withFrame(frame)?.frame.changed(frame))
+    companion.on("zoom", (tab, factor) => {
+      for (const { frame } of this.#open.values()) frame.zoomed(tab, factor)
+    })
+    companion.on("focus", (frameId) => {
+      // The one that loses the focus hears of it first.
+      const windows = [...this.#open.values()].toSorted((a, b) => Number(a.id === frameId) - Number(b.id === frameId))
+      for (const window of windows) window.frame.focusMoved(window.id === frameId)
+    })
+    const judge = ({ targetInfo }: { readonly targetInfo: Target }) => {
+      const { targetId } = targetInfo
+      if (this.#isIntruder(targetInfo)) void quietly(browser.send("Target.closeTarget", { targetId }))
+    }
+    browser.on("Target.targetCreated", judge)
+    browser.on("Target.targetInfoChanged", judge)
+    browser.on("Target.targetCreated", ({ targetInfo }) => this.#followDevTools(targetInfo))
+    browser.on("Target.targetCrashed", ({ targetId, status, errorCode }) => {
+      const window = this.#open.get(targetId)
+      if (!window) return
+      window.crashed({ reason: status, exitCode: errorCode })
+      this.#events.pageCrashed(window, { reason: status, exitCode: errorCode })
+    })
+    browser.on("Target.targetDestroyed", ({ targetId }) => {
+      const wasLast = this.#open.size === 1 && this.#open.has(targetId)
+      this.#closed(targetId)
+      if (wasLast) this.#events.lastWindowClosed()
+      for (const window of this.#open.values()) if (window.devTools.isOpen()) void window.refreshDevTools()
+    })
+  }
+
+  /** The browser is gone, and all windows with it. */
+  lost(): void {
+    for (const targetId of [...this.#open.keys()]) this.#closed(targetId)
+    this.#events.lastWindowClosed()
+  }
+
+  /** Refuses to load a foreign page in place of the application's. Frames inside a page may load what they like. */
+  refuse(frameId: string, url: string): boolean {
+    const window = this.#open.get(frameId)
+    window?.emit("leave-attempt", url)
+    return window !== undefined
+  }
+
+  /** Whether each page that would not be left now lets go. A page that does not answer has nothing to say. */
+  async letGo(): Promise<boolean> {
+    const answers = await Promise.all([...this.#open.values()].map(({ page }) => page.letsGo()))
+    return answers.every(Boolean)
+  }
+
+  /** Closes all windows, whatever their pages say. */
+  end(): void {
+    for (const window of this.#open.values()) window.end()
+  }
+
+  #withFrame({ id }: Frame): ChromiumWindow | undefined {
+    return [...this.#open.values()].find((window) => window.id === id)
+  }
+
+  #closed(targetId: string): void {
+    const window = this.#open.get(targetId)
+    this.#open.delete(targetId)
+    window?.closed()
+  }
+
+  #followDevTools({ url }: Target): void {
+    if (url.startsWith("devtools://")) for (const window of this.#open.values()) void window.refreshDevTools()
+  }
+
+  /** What a page opened, or the browser for a key or a menu entry of its own. */
+  #isIntruder({ targetId, type, url, openerId }: Target): boolean {
+    if (type !== "page" || this.#open.has(targetId)) return false
+    return this.#open.has(openerId ?? "") || (browserPage.test(url) && url !== hostPage)
+  }
+}
+
+/** Windows and dialogs of the host's own begin with a page that has no such address. */
+const browserPage = /^(https?|file|chrome|view-source):/

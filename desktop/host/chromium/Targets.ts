@@ -1,0 +1,45 @@
+import type { DevToolsSession } from "./DevTools.ts"
+
+export interface Target {
+  readonly targetId: string
+  readonly type: string
+  readonly url: string
+  readonly openerId?: string
+}
+
+interface Search {
+  readonly fits: (target: Target) => boolean
+  readonly resolve: (target: Target) => void
+  readonly reject: (error: Error) => void
+}
+
+/** What the browser has open at the moment: pages, workers, developer tools. */
+export class Targets {
+  readonly #open = new Map<string, Target>()
+  readonly #searches = new Set<Search>()
+
+  constructor(browser: DevToolsSession) {
+    browser.on("Target.targetCreated", ({ targetInfo }) => this.#remember(targetInfo))
+    browser.on("Target.targetInfoChanged", ({ targetInfo }) => this.#remember(targetInfo))
+    browser.on("Target.targetDestroyed", ({ targetId }) => void this.#open.delete(targetId))
+    browser.onClose(() => {
+      for (const search of this.#searches) search.reject(new Error("The browser is gone"))
+    })
+  }
+
+  /** The first open target that fits, as soon as there is one. */
+  find(fits: (target: Target) => boolean): Promise<Target> {
+    const found = [...this.#open.values()].find(fits)
+    if (found) return Promise.resolve(found)
+    return new Promise((resolve, reject) => this.#searches.add({ fits, resolve, reject }))
+  }
+
+  #remember(target: Target): void {
+    this.#open.set(target.targetId, target)
+    for (const search of this.#searches) {
+      if (!search.fits(target)) continue
+      this.#searches.delete(search)
+      search.resolve(target)
+    }
+  }
+}

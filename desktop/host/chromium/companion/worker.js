@@ -1,0 +1,8 @@
+// The host calls the windows and tabs interfaces from outside; this script only passes on what happens by itself.
+const report = (event) => globalThis.reportToHost?.(JSON.stringify(event))
+
+chrome.windows.onBoundsChanged.addListener((frame) => report({ type: "bounds", frame }))
+chrome.windows.onFocusChanged.addListener((frameId) => report({ type: "focus", frameId }))
+chrome.tabs.onZoomChange.addListener(({ tabId, newZoomFactor }) =>
+  report({ type: "zoom", tabId, factor: newZoomFactor }),
+)

@@ -1,0 +1,59 @@
+import { accessSync, constants } from "node:fs"
+import { delimiter, isAbsolute, join } from "node:path"
+
+const macApplications = ["Google Chrome", "Chromium", "Microsoft Edge"]
+
+const windowsFolders = ["PROGRAMFILES", "PROGRAMFILES(X86)", "LOCALAPPDATA"]
+const windowsPrograms = ["Google\\Chrome\\Application\\chrome.exe", "Microsoft\\Edge\\Application\\msedge.exe"]
+
+const commands = [
+  "chromium",
+  "google-chrome-stable",
+  "google-chrome",
+  "chromium-browser",
+  "microsoft-edge-stable",
+  "microsoft-edge",
+]
+
+export class BrowserNotFound extends Error {
+  override readonly name = "BrowserNotFound"
+  constructor(wanted: string | undefined) {
+    super(
+      wanted
+        ? `VANTELO_BROWSER names "${wanted}", which cannot be run`
+        : "No Chromium, Chrome or Edge was found. Install one, or name it in VANTELO_BROWSER",
+    )
+  }
+}
+
+/** The browser to use: the one that the setting names, as a path or a command, or the first that the machine has. */
+export const findBrowser = (env: NodeJS.ProcessEnv = process.env, platform = process.platform): string => {
+  const wanted = env["VANTELO_BROWSER"]
+  const candidates = wanted ? onPath([wanted], env) : installed(env, platform)
+  const found = candidates.find(isRunnable)
+  if (found === undefined) throw new BrowserNotFound(wanted)
+  return found
+}
+
+const installed = (env: NodeJS.ProcessEnv, platform: NodeJS.Platform): readonly string[] => {
+  if (platform === "darwin") return macApplications.map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`)
+  if (platform === "win32") {
+    return windowsFolders.flatMap((folder) => windowsPrograms.map((program) => join(env[folder] ?? "", program)))
+  }
+  return onPath(commands, env)
+}
+
+const onPath = (names: readonly string[], env: NodeJS.ProcessEnv) =>
+  names.flatMap((name) => {
+    if (isAbsolute(name)) return [name]
+    return (env["PATH"] ?? "").split(delimiter).map((folder) => join(folder, name))
+  })
+
+const isRunnable = (path: string) => {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}

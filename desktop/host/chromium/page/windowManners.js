@@ -1,0 +1,58 @@
+/** Keeps the page from what a browser does by itself and an application's window must not. */
+export const keepWindowManners = (signal) => {
+  const isOwn = (url) => new URL(url, document.baseURI).origin === location.origin
+  const leave = (url) => {
+    if (!isOwn(url)) signal({ leave: new URL(url, document.baseURI).href })
+  }
+
+  const staysInWindow = ({ button, ctrlKey, metaKey, shiftKey }, link) =>
+    button === 0 && !ctrlKey && !metaKey && !shiftKey && (link.target === "" || link.target === "_self")
+
+  // At the window, after the page's own listeners, which may have used the event.
+  const followLink = (event) => {
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href)
+    if (!link || event.defaultPrevented || link.hasAttribute("download")) return
+    if (event.type === "auxclick" && event.button !== 1) return
+    // The host itself catches foreign pages that the window would load.
+    if (staysInWindow(event, link) && /^(https?|blob|javascript):/.test(link.href)) return
+    event.preventDefault()
+    leave(link.href)
+  }
+
+  // Where a script goes, the browser would hand to another program.
+  const refuseOtherPrograms = (event) => {
+    const { url } = event.destination
+    if (!event.cancelable || /^(https?|blob|about):/.test(url)) return
+    event.preventDefault()
+    leave(url)
+  }
+
+  // A file dropped beside every target would be opened in place of the page.
+  const refuseDrop = (event) => {
+    if (event.defaultPrevented) return
+    event.preventDefault()
+    if (event.dataTransfer) event.dataTransfer.dropEffect = "none"
+  }
+
+  // Tabs, bookmarks, history, downloads, "open", "save page", "view source" and help, and the browser's own zoom.
+  const browserKeys = /^[dghjlnostu0=+-]$/i
+  const refuseBrowserKey = (event) => {
+    const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey
+    if (event.key === "F1" || (isCommand && browserKeys.test(event.key))) event.preventDefault()
+  }
+
+  const reportZoom = (event) => {
+    if (!event.ctrlKey || event.defaultPrevented) return
+    event.preventDefault()
+    signal({ zoom: event.deltaY < 0 ? "in" : "out" })
+  }
+
+  addEventListener("click", followLink)
+  addEventListener("auxclick", followLink)
+  navigation.addEventListener("navigate", refuseOtherPrograms)
+  addEventListener("dragover", refuseDrop)
+  addEventListener("drop", refuseDrop)
+  addEventListener("keydown", refuseBrowserKey)
+  addEventListener("wheel", reportZoom, { passive: false })
+  return { leave }
+}
