@@ -1,0 +1,21 @@
+import { getLogger } from "../logs/initLogging.ts"
+import { loadShellEnv } from "./loadShellEnv.ts"
+import type { Environment } from "./parseShellEnv.ts"
+import { getUserShell } from "./userShell.ts"
+
+/**
+ * Gives this process, and so the engine that it starts, the environment that the user has in a terminal. Answers the
+ * variables that came from there, if any did.
+ */
+export const preferAppEnv = (userDataPath: string): Environment | undefined => {
+  const ownStateHome = process.env["XDG_STATE_HOME"]
+  const shellEnvironment =
+    process.platform === "win32" ? undefined : loadShellEnv(getUserShell(), getLogger() ?? console)
+  Object.assign(process.env, shellEnvironment, {
+    TESSARET_EXPERIMENTAL_ICON_DISCOVERY: "true",
+    TESSARET_EXPERIMENTAL_FILEWATCHER: "true",
+    TESSARET_CLIENT: "desktop",
+    XDG_STATE_HOME: ownStateHome || userDataPath,
+  })
+  return shellEnvironment
+}

@@ -1,0 +1,21 @@
+type Environment = Readonly<Record<string, string | undefined>>
+
+/** Names the origin of the application's pages, which the engine's server has to let in. */
+export const PAGE_ORIGIN = "VANTELO_PAGE_ORIGIN"
+
+/** Meant for the application's own process: they would slow the engine down or break it. */
+const unwanted = (platform: NodeJS.Platform): ReadonlySet<string> =>
+  new Set(platform === "linux" ? ["DEBUG", "LD_PRELOAD"] : ["DEBUG"])
+
+/** The environment of the engine's process: that of this one, with `extra` laid over it. */
+export const createSidecarEnv = (
+  extra: Readonly<Record<string, string>>,
+  env: Environment = process.env,
+  platform: NodeJS.Platform = process.platform,
+): Record<string, string> => {
+  const left = unwanted(platform)
+  const inherited = Object.entries(env).filter(
+    (entry): entry is [string, string] => entry[1] !== undefined && !left.has(entry[0]),
+  )
+  return { ...Object.fromEntries(inherited), ...extra }
+}

@@ -1,0 +1,60 @@
+/**
+ * The engine's own process. The application forks it, tells it `start` once and `stop` at the end; all else that the
+ * engine has to know stands in the environment.
+ */
+import { parentPort } from "../../host/parentPort.ts"
+import { ENGINE_USERNAME } from "./basicAuthorization.ts"
+import { PAGE_ORIGIN } from "./createSidecarEnv.ts"
+import type { EngineServer, Listener } from "./EngineServer.ts"
+import { ensureLoopbackNoProxy, trustSystemCertificates, useEnvProxy } from "./networkAccess.ts"
+import { serializeError } from "./SerializedError.ts"
+import { parseCommand, type SidecarReport, type StartCommand } from "./sidecarMessages.ts"
+
+const parent = parentPort()
+if (!parent) throw new Error("Sidecar parent port unavailable")
+
+let listener: Listener | undefined
+
+parent.on("message", (message) => {
+  const command = parseCommand(message)
+  if (command?.type === "start") void start(command)
+  if (command?.type === "stop") void stop()
+})
+
+const start = async ({ hostname, port, password, userDataPath }: StartCommand) => {
+  try {
+    process.env["TESSARET_SERVER_USERNAME"] = ENGINE_USERNAME
+    process.env["TESSARET_SERVER_PASSWORD"] = password
+    process.env["XDG_STATE_HOME"] ||= userDataPath
+    ensureLoopbackNoProxy()
+    trustSystemCertificates(console)
+    useEnvProxy(console)
+    const server = await loadServer()
+    const cors = [process.env[PAGE_ORIGIN] ?? "qz://renderer"]
+    listener = await server.listen({ hostname, port, username: ENGINE_USERNAME, password, cors })
+    report({ type: "ready" })
+  } catch (error) {
+    leave({ type: "error", error: serializeError(error) }, 1)
+  }
+}
+
+/** Only called when the environment is complete: the engine reads it while its modules load. */
+const loadServer = async (): Promise<EngineServer> => {
+  await import("@vantelo/engine")
+  const { InstallationVersion } = await import("@vantelo/engine/foundation/InstallationVersion")
+  const { healthServer } = await import("./healthServer.ts")
+  return healthServer(InstallationVersion)
+}
+
+const stop = async () => {
+  // A server that fails to stop ends with its process.
+  await listener?.stop().catch(() => undefined)
+  leave({ type: "stopped" }, 0)
+}
+
+const report = (message: SidecarReport) => parent.postMessage(message)
+
+const leave = (lastReport: SidecarReport, code: number) => {
+  report(lastReport)
+  setImmediate(() => process.exit(code))
+}

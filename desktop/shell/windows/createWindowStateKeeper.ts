@@ -1,0 +1,50 @@
+import type { Bounds, HostWindow, WindowOptions, WindowState } from "../../host/Host.ts"
+import { write } from "../logs/runLog.ts"
+import { getStore } from "../settings/getStore.ts"
+import { windowStateFile } from "./windowFiles.ts"
+
+/** Remembers where a window was, how large and in which state. */
+export interface WindowStateKeeper {
+  /** As the window was last, or what a new one gets. */
+  readonly last: Required<Pick<WindowOptions, "bounds" | "state">>
+  /** Keeps up with the window from now on, so that even a killed application finds it again. */
+  manage(window: HostWindow): void
+}
+
+const defaultSize = { width: 1280, height: 800 }
+
+/** Moving a window tells its bounds many times a second. */
+const calm = 200
+
+export const createWindowStateKeeper = (id: string): WindowStateKeeper => {
+  const store = getStore(windowStateFile(id))
+  const bounds = store.get("bounds")
+  const state = store.get("state")
+  return {
+    last: { bounds: isBounds(bounds) ? bounds : defaultSize, state: isKept(state) ? state : "normal" },
+    manage(window) {
+      let pending: NodeJS.Timeout | undefined
+      const save = () => {
+        clearTimeout(pending)
+        pending = undefined
+        try {
+          if (window.state() === "normal") store.set("bounds", window.bounds())
+          if (isKept(window.state())) store.set("state", window.state())
+        } catch (error) {
+          write("window", "failed to keep the window's state", { window: id, error }, "error")
+        }
+      }
+      const saveSoon = () => (pending ??= setTimeout(save, calm))
+      window.on("bounds", saveSoon)
+      window.on("state", saveSoon)
+      window.on("closed", () => pending && save())
+    },
+  }
+}
+
+/** A minimised window comes back as it was before. */
+const isKept = (state: unknown): state is WindowState =>
+  state === "normal" || state === "maximized" || state === "fullscreen"
+
+const isBounds = (value: unknown): value is Bounds =>
+  ["x", "y", "width", "height"].every((side) => Number.isFinite((value as Record<string, unknown> | undefined)?.[side]))
