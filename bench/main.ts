@@ -12,7 +12,7 @@ const load = async (file: string): Promise<ReadonlyArray<readonly [string, Bench
   return benchmarks.map((benchmark) => [file, benchmark])
 }
 
-const figure = (value: number, { unit = "ms" }: Measurement) => `${value.toPrecision(3)} ${unit}`
+const figure = (value: number, { unit = "ms" }: Measurement) => `${value.toFixed(value < 10 ? 2 : 0)} ${unit}`
 
 const report = ({ name, yardstick, limit }: Benchmark, measured: Measurement) => {
   const ratio = measured.cost / measured.yardstick

@@ -1,5 +1,7 @@
 /** Opens Vantelo, after building what its window needs. */
-import { buildPages } from "./pages.ts"
+import { prepareRun } from "./prepareRun.ts"
 
+await prepareRun()
+const { buildPages } = await import("./pages.ts")
 await buildPages()
 await import("../desktop/main.ts")

@@ -1,0 +1,42 @@
+import type { Host } from "../host/Host.ts"
+import { getLogger } from "../shell/logs/initLogging.ts"
+import { write } from "../shell/logs/runLog.ts"
+import { normalizeErrorCode } from "../shell/telemetry/createVanteloTelemetry.ts"
+import { getLastFocusedWindow, setAppQuitting } from "../shell/windows/mainWindows.ts"
+import { telemetry } from "./telemetry.ts"
+
+/** Answers what happens to the application as a whole, from another start of it to its end. */
+export const registerApplicationEvents = ({ app }: Host): void => {
+  app.on("second-instance", () => {
+    const window = getLastFocusedWindow()
+    window?.show()
+    window?.focus()
+  })
+  app.on("child-process-gone", (details) => {
+    write("utility", "child process gone", details, "error")
+    recordLoss("app.child-process-gone", details.type)
+  })
+  app.on("render-process-gone", (window, details) => {
+    write("window", "app render process gone", { url: window.url(), details }, "error")
+    recordLoss("app.render-process-gone", details.reason)
+  })
+  for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => app.quit())
+}
+
+const recordLoss = (operation: string, code: string) =>
+  telemetry.record({ operation, result: "failure", errorCode: normalizeErrorCode(code) ?? "UNKNOWN" })
+
+/** Has the application end in order, whatever ends it: the last window, a signal, a restart. The end waits for `stop`. */
+export const beforeQuitting = ({ app }: Host, stop: () => Promise<void>): void => {
+  let state: "running" | "stopping" | "stopped" = "running"
+  app.on("before-quit", async (attempt) => {
+    setAppQuitting()
+    if (state === "stopped") return
+    attempt.hold()
+    if (state === "stopping") return
+    state = "stopping"
+    await stop().catch((error: unknown) => getLogger()?.error("failed to stop sidecars before quit", { error }))
+    state = "stopped"
+    app.quit()
+  })
+}

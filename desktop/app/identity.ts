@@ -1,0 +1,34 @@
+import { homedir } from "node:os"
+import { join } from "node:path"
+import packageJson from "../package.json" with { type: "json" }
+
+/** Releases of different channels live side by side on a machine. */
+export type Channel = "dev" | "beta" | "prod"
+
+export const CHANNEL: Channel = "prod"
+
+const id = "com.vantelo.desktop"
+
+/** These name the user-data folders, so they must never change. */
+export const APP_IDS: Readonly<Record<Channel, string>> = { dev: `${id}.dev`, beta: `${id}.beta`, prod: id }
+
+export const APP_NAMES: Readonly<Record<Channel, string>> = {
+  dev: "Vantelo Dev",
+  beta: "Vantelo Beta",
+  prod: "Vantelo",
+}
+
+export const appVersion = packageJson.version
+
+type FolderOf = (home: string, env: NodeJS.ProcessEnv) => string
+
+/** Where the system keeps the data of applications. */
+const applicationData: Partial<Record<NodeJS.Platform, FolderOf>> = {
+  darwin: (home) => join(home, "Library", "Application Support"),
+  win32: (home, env) => env["APPDATA"] || join(home, "AppData", "Roaming"),
+}
+
+const configuration: FolderOf = (home, env) => env["XDG_CONFIG_HOME"] || join(home, ".config")
+
+export const userDataFolder = (home = homedir(), env = process.env): string =>
+  join((applicationData[process.platform] ?? configuration)(home, env), APP_IDS[CHANNEL])

@@ -1,0 +1,47 @@
+import { homedir } from "node:os"
+import type { Host } from "../host/Host.ts"
+import { createChromiumHost } from "../host/chromium/ChromiumHost.ts"
+import { setApplication } from "../shell/application.ts"
+import { initializeOldLayoutEligibility } from "../shell/firstLaunch/oldLayout.ts"
+import { crashDumpFolder, initCrashReporter } from "../shell/logs/crashReporter.ts"
+import { initLogging } from "../shell/logs/initLogging.ts"
+import type { Logger } from "../shell/logs/runLog.ts"
+import { ensureLoopbackNoProxy, trustSystemCertificates, useEnvProxy } from "../shell/sidecar/networkAccess.ts"
+import { rendererPermissions } from "../shell/windows/rendererAddress.ts"
+import { APP_IDS, APP_NAMES, appVersion, CHANNEL, userDataFolder } from "./identity.ts"
+
+/** Only an installed build is bundled. */
+const packaged = !import.meta.filename.endsWith(".ts")
+
+export interface OpenedApplication {
+  readonly userData: string
+  readonly host: Host
+  readonly logger: Logger
+}
+
+/** Settles who the application is, where it keeps its data and what shows its windows, and starts its logs. */
+export const openApplication = (): OpenedApplication => {
+  leaveStartFolder()
+  process.env["TESSARET_DISABLE_EMBEDDED_WEB_UI"] = "true"
+  const [id, name, userData] = [APP_IDS[CHANNEL], APP_NAMES[CHANNEL], userDataFolder()]
+  const crashDumps = crashDumpFolder(userData)
+  const host = createChromiumHost({ id, name, userData, crashDumps, permissions: rendererPermissions })
+  setApplication({ host, name, userData, version: appVersion, packaged })
+  initializeOldLayoutEligibility(userData)
+  const logger = initLogging()
+  initCrashReporter()
+  trustSystemCertificates(logger)
+  logger.log("app starting", { version: appVersion, packaged })
+  ensureLoopbackNoProxy()
+  useEnvProxy(logger)
+  return { host, logger, userData }
+}
+
+/** It may be a folder that somebody wants to remove. */
+const leaveStartFolder = () => {
+  try {
+    process.chdir(homedir())
+  } catch {
+    // Anywhere will do.
+  }
+}

@@ -1,0 +1,36 @@
+import { setTimeout as pause } from "node:timers/promises"
+import type { HostWindow } from "../host/Host.ts"
+import { createMainWindow } from "../shell/windows/createMainWindow.ts"
+import { restoreMainWindows } from "../shell/windows/mainWindows.ts"
+import { setUnresponsiveObserver, type UnresponsiveEpisode } from "../shell/windows/recoveryHandlers.ts"
+import { startupMetrics, telemetry } from "./telemetry.ts"
+
+/** A page that takes longer isn't waited for. */
+const patience = 30_000
+
+/** Opens the windows of the last run, and completes the times of the start when the first of them shows its page. */
+export const openMainWindows = async (): Promise<void> => {
+  setUnresponsiveObserver(recordEpisode)
+  const loads: Promise<void>[] = []
+  await restoreMainWindows(async (id) => {
+    const window = await createMainWindow(id)
+    loads.push(loaded(window))
+    return window
+  })
+  startupMetrics.mark("windows-restored")
+  void Promise.race([...loads, pause(patience, undefined, { ref: false })]).then(() => {
+    startupMetrics.mark("renderer-ready")
+    startupMetrics.emit()
+  })
+}
+
+const loaded = (window: HostWindow) => new Promise<void>((resolve) => window.once("loaded", resolve))
+
+const recordEpisode = ({ window, durationMs }: UnresponsiveEpisode) =>
+  telemetry.record({
+    operation: "app.renderer-unresponsive",
+    stage: window,
+    durationMs,
+    result: "failure",
+    recoverable: true,
+  })

@@ -1,0 +1,154 @@
+import { type ChildProcess, spawn } from "node:child_process"
+import { globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { type Browser, chromium, type Page } from "playwright-core"
+import { userDataFolder } from "../app/identity.ts"
+import { pageOrigin } from "../host/chromium/pageAddress.ts"
+import { until } from "../host/fixture/FixtureApplication.ts"
+import { processesWith } from "./processesWith.ts"
+
+const sources = join(import.meta.dirname, "../..")
+
+/** The user's folders, as each system names them, and a shell that starts at once. */
+const userEnvironment = (home: string) => ({
+  HOME: home,
+  USERPROFILE: home,
+  APPDATA: join(home, ".config"),
+  XDG_CONFIG_HOME: join(home, ".config"),
+  XDG_CACHE_HOME: join(home, ".cache"),
+  XDG_DATA_HOME: join(home, ".local", "share"),
+  XDG_STATE_HOME: join(home, ".local", "state"),
+  SHELL: "/bin/sh",
+})
+
+export interface RunOptions {
+  /** That of another one, to start the same application again, or a second time. */
+  readonly home?: string | undefined
+  readonly script?: string | undefined
+  /** What the application finds in files of its own, by their names. */
+  readonly files?: Readonly<Record<string, object>> | undefined
+}
+
+/** The whole application as its user starts it, in a home of its own, with Playwright's hands on its windows. */
+export class RunningVantelo implements AsyncDisposable {
+  readonly home: string
+  readonly userData: string
+  readonly process: ChildProcess
+  readonly exited: Promise<number | null>
+  readonly #earlierStarts: number
+  #output = ""
+  #browser: Browser | undefined
+
+  constructor({
+    home = mkdtempSync(join(tmpdir(), "vantelo-")),
+    script = "scripts/start.ts",
+    files = {},
+  }: RunOptions = {}) {
+    const user = userEnvironment(home)
+    this.home = home
+    this.userData = userDataFolder(home, user)
+    mkdirSync(this.userData, { recursive: true })
+    for (const [name, content] of Object.entries(files)) {
+      writeFileSync(join(this.userData, name), JSON.stringify(content))
+    }
+    this.#earlierStarts = this.#starts()
+    this.process = spawn(process.execPath, [join(sources, script)], {
+      env: { ...process.env, ...user, VANTELO_HEADLESS: "1", VANTELO_DEBUGGING_PORT: "0", NODE_OPTIONS: "" },
+      stdio: ["ignore", "pipe", "pipe"],
+    })
+    this.exited = new Promise((resolve) => this.process.once("exit", resolve))
+    for (const stream of [this.process.stdout, this.process.stderr]) {
+      stream?.on("data", (chunk: Buffer) => (this.#output += chunk.toString()))
+    }
+  }
+
+  /** Resolves when the first window has loaded its page. */
+  async started(): Promise<void> {
+    await until(() => this.#starts() > this.#earlierStarts)
+  }
+
+  /** The pages of the windows, as soon as there are as many. */
+  async pages(count: number): Promise<readonly Page[]> {
+    const find = async () => {
+      // The application may have started itself again.
+      if (!this.#browser?.isConnected()) this.#browser = await this.#connect()
+      const pages = this.#browser?.contexts().flatMap((context) => context.pages()) ?? []
+      const own = pages.filter((page) => page.url().startsWith(pageOrigin))
+      return own.length === count && own
+    }
+    const found = await until(find, () => `No ${count} windows came. The application said:\n${this.#output}`)
+    await Promise.all(found.map((page) => page.waitForSelector("#root > *")))
+    return found
+  }
+
+  async page(): Promise<Page> {
+    const [page] = await this.pages(1)
+    return page!
+  }
+
+  /** The text of one of the application's own files. */
+  file(name: string): string {
+    return readFileSync(join(this.userData, name), "utf8")
+  }
+
+  /** What the logs of this start and those before tell under a scope. */
+  log(scope: string): string {
+    return this.#logs(`${scope}.log`)
+  }
+
+  /** The log of a scope, once it holds the text. */
+  logged(scope: string, text: string): Promise<string> {
+    return until(
+      () => this.log(scope).includes(text) && this.log(scope),
+      () => `"${text}" is not in the log, but:\n${this.log(scope)}\n${this.#output}`,
+    )
+  }
+
+  /** All processes of this home, which they have in their environment. */
+  processes(): readonly number[] {
+    return processesWith(`HOME=${this.home} `).map((line) => Number.parseInt(line))
+  }
+
+  async nothingLeft(): Promise<void> {
+    await until(
+      () => this.processes().length === 0,
+      () => `Left behind: ${this.processes()}`,
+    )
+  }
+
+  /** Ends the application, however often it has started again, and removes its home. */
+  async [Symbol.asyncDispose](): Promise<void> {
+    await this.#browser?.close()
+    for (const id of this.processes()) endProcess(id)
+    await this.nothingLeft()
+    rmSync(this.home, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 })
+  }
+
+  #logs(file: string): string {
+    const files = globSync(`logs/*/${file}`, { cwd: this.userData }).toSorted()
+    return files.map((path) => this.file(path)).join("")
+  }
+
+  #starts(): number {
+    return this.#logs("events.jsonl").split('"app.startup"').length
+  }
+
+  async #connect(): Promise<Browser | undefined> {
+    try {
+      const [port] = this.file("browser/DevToolsActivePort").split("\n")
+      return await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    } catch {
+      // Not there yet, or left over from the last start.
+      return undefined
+    }
+  }
+}
+
+const endProcess = (id: number) => {
+  try {
+    process.kill(id, "SIGKILL")
+  } catch {
+    // It went by itself.
+  }
+}

@@ -1,0 +1,21 @@
+/** Opens Vantelo with pages that follow every change of their sources. Debuggers find the window on port 9222. */
+import { join } from "node:path"
+import { prepareRun } from "./prepareRun.ts"
+import { root } from "./step.ts"
+
+await prepareRun()
+const { createServer } = await import("vite")
+const { freePort } = await import("../desktop/shell/system/freePort.ts")
+const { DEVELOPMENT_SERVER } = await import("../desktop/shell/windows/pages/developmentServer.ts")
+
+const host = "127.0.0.1"
+const port = await freePort()
+const server = await createServer({
+  configFile: join(root, "renderer/vite.config.ts"),
+  // The page has an address of its own, and would look there for news.
+  server: { host, port, strictPort: true, hmr: { protocol: "ws", host, clientPort: port } },
+})
+await server.listen()
+process.env[DEVELOPMENT_SERVER] = `http://${host}:${port}`
+process.env["VANTELO_DEBUGGING_PORT"] ??= "9222"
+await import("../desktop/main.ts")
