@@ -1,0 +1,64 @@
+"""The drawn things among which the parts of a chart are looked for."""
+from collections.abc import Iterable, Sequence
+
+from ..drawing.geometry import Box
+from ..drawing.items import Item, Run, Shape, TextBox
+
+THIN = 2.5
+"""Lines are no thicker than this, in pixels."""
+
+
+class ChartDrawing:
+    """Notes what has been explained. Charts that lie are read like standing ones, with x and y exchanged."""
+
+    def __init__(self, drawn: Sequence[Item], lies: bool) -> None:
+        self.lies = lies
+        self.used: list[Item] = []
+        self.shapes = [item for item in drawn if isinstance(item, Shape)]
+        self._texts = [item for item in drawn if isinstance(item, TextBox) and not item.frame.turn]
+
+    def along(self, box: Box) -> float:
+        """A thing's place in the direction of the categories."""
+        return box.center[1 if self.lies else 0]
+
+    def span(self, box: Box) -> tuple[float, float]:
+        """From where to where a thing reaches in the direction of the categories."""
+        return (box.y, box.bottom) if self.lies else (box.x, box.right)
+
+    def reach(self, box: Box) -> tuple[float, float]:
+        """From where to where a thing reaches in the direction of the values."""
+        return (box.x, box.right) if self.lies else (box.y, box.bottom)
+
+    def level(self, box: Box) -> float:
+        """The middle of its reach."""
+        return box.center[0 if self.lies else 1]
+
+    def take(self, items: Iterable[Item]) -> None:
+        self.used += items
+
+    def leave(self, items: Iterable[Item]) -> None:
+        """Takes back that something is explained."""
+        left = set(map(id, items))
+        self.used = [item for item in self.used if id(item) not in left]
+
+    @property
+    def texts(self) -> list[TextBox]:
+        """Texts that aren't explained yet."""
+        taken = set(map(id, self.used))
+        return [text for text in self._texts if id(text) not in taken]
+
+    def lines_across(self, start: float, end: float, levels: Sequence[float] | None = None) -> list[Shape]:
+        """Unexplained lines along nearly all categories; if `levels` are given, only those that lie there."""
+        taken = set(map(id, self.used))
+        found = []
+        for shape in self.shapes:
+            (low, high), (first, last) = self.reach(shape.bounds), self.span(shape.bounds)
+            if id(shape) in taken or high - low > THIN or not shape.stroke or last - first < 0.8 * (end - start):
+                continue
+            if levels is None or any(abs(self.level(shape.bounds) - level) <= 2 for level in levels):
+                found.append(shape)
+        return found
+
+
+def font_of(text: TextBox) -> Run:
+    return text.paragraphs[0].lines[0][0]

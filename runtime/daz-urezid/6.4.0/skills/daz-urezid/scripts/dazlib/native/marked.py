@@ -1,0 +1,36 @@
+"""Groups that a page marks to be replaced by a native table or chart."""
+from collections.abc import Sequence
+
+from ..drawing.geometry import Box, Frame, union
+from ..drawing.items import Item, Label, Native, leaves
+from ..issue import Issue
+from ..svg.document import Element
+from ..svg.length import numbers
+from .payload import InvalidPayload, payload_of, read_chart, read_table
+from .chart_reading import fit_chart
+from .table import fit_table
+
+MARK = "data-pptx-replace-with"
+KINDS = {"table": (read_table, fit_table), "chart": (read_chart, fit_chart)}
+
+
+def native_items(element: Element, drawn: Sequence[Item]) -> tuple[list[Item], list[Issue]]:
+    """The native object and what of the drawing stays beside it; the drawing alone if the data can't be used."""
+    kind = element.get(MARK)
+    read, fit = KINDS.get(kind, (None, None))
+    if not read:
+        return list(drawn), [_refused(element, f"{MARK} must be one of {', '.join(KINDS)}")]
+    try:
+        data = read(payload_of(element))
+    except InvalidPayload as problem:
+        return list(drawn), [_refused(element, f"PPTX {kind} replacement marker: {problem}")]
+    parts = list(leaves(list(drawn)))
+    declared = numbers(element.get("data-pptx-bounds"))
+    bounds = Box(*declared) if len(declared) == 4 else union(part.bounds for part in parts) or Box(100, 100, 600, 360)
+    fitted = fit(data, parts, bounds)
+    native = Native(Label(kind.title()), Frame(fitted.box), fitted.content)
+    return [*fitted.behind, native, *fitted.before], []
+
+
+def _refused(element: Element, why: str) -> Issue:
+    return Issue(f"Invalid {MARK} marker on #{element.get('id', '')}: {why}", "native-object", blocking=True)

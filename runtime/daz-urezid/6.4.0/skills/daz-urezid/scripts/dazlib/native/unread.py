@@ -1,0 +1,58 @@
+"""Drawings that don't show their data in a way that can be read: what of them stays, and what look they lend."""
+from collections import Counter
+from collections.abc import Iterable, Sequence
+from dataclasses import replace
+from typing import NamedTuple
+
+from ..drawing.geometry import Box, union
+from ..drawing.items import Item, Run, Shape, TextBox
+from ..drawing.paint import main_color
+from ..svg.color import Color
+from .chart_drawing import font_of
+from .number_text import value_in
+from .payload import squeezed
+
+SLACK = 8.0
+"""By how many pixels a drawing may stand out from the ground behind it."""
+SMALLEST = 80.0
+"""A table or chart that is less wide or high would show nothing."""
+THIN = 2.0
+"""Narrower lines belong to axes and grids."""
+
+
+class Unread(NamedTuple):
+    box: Box
+    """Where the table or chart itself is drawn."""
+    behind: list[Item]
+    before: list[Item]
+    font: Run | None = None
+    """Of most of its texts."""
+    colors: tuple[Color, ...] = ()
+    """Of its marks, in the order in which they are drawn."""
+
+
+def unread(drawn: Sequence[Item], words: Iterable[object], bounds: Box) -> Unread:
+    """`words` are the texts of the data; what else is written, such as a heading, stays on the slide."""
+    known = {squeezed(str(word)) for word in words}
+    whole = union(item.bounds for item in drawn) or bounds
+    behind: list[Item] = []
+    before: list[Item] = []
+    own: list[Item] = []
+    for item in drawn:
+        if isinstance(item, Shape) and item.fill and item.bounds.grown(SLACK).contains(whole):
+            behind.append(item)
+        elif isinstance(item, TextBox) and squeezed(item.text) not in known and value_in(item.text) is None:
+            before.append(item)
+        else:
+            own.append(item)
+    box = union(item.bounds for item in own)
+    fonts = Counter(replace(font_of(text), text="") for text in own if isinstance(text, TextBox))
+    shapes = [item for item in own if isinstance(item, Shape)]
+    paints = (s.fill or (s.stroke.paint if s.stroke and s.stroke.width >= THIN else None) for s in shapes)
+    return Unread(
+        box if box and min(box.width, box.height) >= SMALLEST else bounds,
+        behind,
+        before,
+        fonts.most_common(1)[0][0] if fonts else None,
+        tuple(dict.fromkeys(color for paint in paints if (color := main_color(paint)))),
+    )

@@ -1,0 +1,74 @@
+"""The deck's theme colours, taken from its pages, so that a change of theme recolours the slides."""
+import colorsys
+from collections import Counter
+from collections.abc import Iterable
+from typing import NamedTuple
+
+from ..drawing.items import Item, Native, Picture, Shape, TextBox
+from ..drawing.paint import main_color
+from ..svg.color import Color
+from .xml import per_100000
+
+ACCENTS = ("2563EB", "F97316", "10B981", "8B5CF6", "EF4444", "14B8A6")
+SLOTS = ("dk1", "lt1", "dk2", "lt2", "accent1", "accent2", "accent3", "accent4", "accent5", "accent6")
+
+
+class Palette(NamedTuple):
+    colors: dict[str, str]
+    """From the names of the theme's slots to colours."""
+    dark: bool
+    """Whether slides are light text on a dark ground."""
+    references: dict[str, str]
+    """From colours to the names by which slides refer to them."""
+
+    def xml(self, color: Color) -> str:
+        name = self.references.get(color.rgb)
+        tag, value = ("schemeClr", name) if name else ("srgbClr", color.rgb)
+        if color.alpha >= 0.999:
+            return f'<a:{tag} val="{value}"/>'
+        return f'<a:{tag} val="{value}"><a:alpha val="{per_100000(color.alpha)}"/></a:{tag}>'
+
+
+def palette_of(grounds: Iterable[Color], items: Iterable[Item]) -> Palette:
+    """The most used colours of a deck, given the grounds of its slides and all that stands on them."""
+    areas, texts = Counter(), Counter()
+    for item in items:
+        if isinstance(item, TextBox):
+            texts.update(
+                color.rgb
+                for p in item.paragraphs
+                for line in p.lines
+                for run in line
+                if (color := main_color(run.paint))
+            )
+        elif isinstance(item, (Shape, Picture)):
+            fill = main_color(item.fill) if isinstance(item, Shape) else None
+            if color := fill or main_color(item.stroke and item.stroke.paint):
+                areas[color.rgb] += 1
+        elif isinstance(item, Native):
+            areas.update(item.content.colors)
+    ground = Counter(color.rgb for color in grounds).most_common(1)
+    ground = ground[0][0] if ground else "FFFFFF"
+    dark = Color(ground).luminance < 0.18
+    used = [rgb for rgb, _ in (texts + areas).most_common()]
+    words = [rgb for rgb, _ in texts.most_common()]
+
+    def first(candidates: Iterable[str], fits, default: str, taken: Iterable[str] = ()) -> str:
+        return next((rgb for rgb in candidates if rgb not in taken and fits(Color(rgb).luminance)), default)
+
+    dk1 = ground if dark else first(words, lambda luminance: luminance < 0.18, "000000")
+    lt1 = first(words, lambda luminance: luminance > 0.7, "FFFFFF") if dark else ground
+    plain = [rgb for rgb in used if _saturation(rgb) < 0.35 or Color(rgb).luminance > 0.8]
+    dk2 = first(plain, lambda luminance: luminance < 0.3, "1F2937", (dk1,))
+    lt2 = first(plain, lambda luminance: luminance > 0.6, "F3F4F6", (lt1,))
+    base = dk1, lt1, dk2, lt2
+    vivid = [rgb for rgb in used if rgb not in base and _saturation(rgb) >= 0.35]
+    accents = list(dict.fromkeys([*vivid[:6], *ACCENTS]))[:6]
+    colors = dict(zip(SLOTS, (*base, *accents)))
+    names = ("bg1", "tx1", "bg2", "tx2") if dark else ("tx1", "bg1", "tx2", "bg2")
+    references = dict(reversed([*zip(base, names), *((colors[slot], slot) for slot in SLOTS[4:])]))
+    return Palette(colors, dark, references)
+
+
+def _saturation(rgb: str) -> float:
+    return colorsys.rgb_to_hsv(*(channel / 255 for channel in Color(rgb).channels))[1]

@@ -1,0 +1,39 @@
+"""Files that are either the old or the new one, even when the process is killed while writing."""
+import json
+import os
+import time
+import uuid
+from contextlib import suppress
+from pathlib import Path
+from typing import Any
+
+ENDING = ".part"
+STALE_SECONDS = 3600
+
+
+def replace_file(path: Path, data: bytes) -> None:
+    """Writes `data` beside `path` and renames it, so that nobody ever reads half a file.
+
+    The draft bears the target's name: whoever ends this process in the middle finds what it left by that name.
+    """
+    path.parent.mkdir(parents=True, exist_ok=True)
+    _sweep(path.parent)
+    draft = path.with_name(f".{path.name}.{uuid.uuid4().hex}{ENDING}")
+    try:
+        draft.write_bytes(data)
+        os.replace(draft, path)
+    finally:
+        with suppress(OSError):
+            draft.unlink()
+
+
+def write_json(path: Path, value: Any) -> None:
+    replace_file(path, (json.dumps(value, ensure_ascii=False, indent=2) + "\n").encode())
+
+
+def _sweep(folder: Path) -> None:
+    """Removes drafts of processes that were killed in the moment of writing."""
+    for draft in folder.glob(f".*{ENDING}"):
+        with suppress(OSError):
+            if time.time() - draft.stat().st_mtime > STALE_SECONDS:
+                draft.unlink()

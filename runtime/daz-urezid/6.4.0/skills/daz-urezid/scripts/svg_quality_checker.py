@@ -1,0 +1,48 @@
+#!/usr/bin/env python3
+"""Checks SVG pages before they become slides: exits with 0 when they pass, with 1 when they hold errors.
+
+svg_quality_checker.py PROJECT --quick-generate --stage final --format ppt169 [--json]
+svg_quality_checker.py PAGE.svg --quick-generate --stage first-page --format ppt169 --json-output REPORT.json
+"""
+import json
+import sys
+from argparse import Namespace
+from collections.abc import Sequence
+from pathlib import Path
+
+sys.path.insert(0, str(Path(__file__).resolve().parent))
+
+from dazlib.canvas import canvas_named  # noqa: E402
+from dazlib.command import FINDINGS, SUCCESS, Arguments, Failure, run  # noqa: E402
+from dazlib.quality.first_page_check import check_first_page  # noqa: E402
+from dazlib.quality.project_check import check_project  # noqa: E402
+
+STAGES = {"final": check_project, "first-page": check_first_page}
+
+
+def check_generated(given: Namespace) -> int:
+    """Generated pages: a whole project, or one page before it is taken into it."""
+    if not given.stage or not given.format:
+        raise Failure("--quick-generate needs --stage and --format")
+    summary = STAGES[given.stage](given.target, canvas_named(given.format), given.json_output)
+    if given.json:
+        print(json.dumps(summary._asdict()))
+    return FINDINGS if summary.errors else SUCCESS
+
+
+def main(words: Sequence[str]) -> int:
+    arguments = Arguments(__doc__.splitlines()[0])
+    arguments.add_argument("target", type=Path, help="what to check: a project folder or a page")
+    mode = arguments.add_mutually_exclusive_group(required=True)
+    mode.add_argument("--quick-generate", action="store_const", dest="check", const=check_generated,
+                      help="check generated pages")
+    arguments.add_argument("--stage", choices=STAGES)
+    arguments.add_argument("--format", metavar="FORMAT", help="the slide format: ppt169 or ppt43")
+    arguments.add_argument("--json", action="store_true", help="print the counts as JSON")
+    arguments.add_argument("--json-output", type=Path, metavar="REPORT.json", help="where to write the report")
+    given = arguments.parse_args(words)
+    return given.check(given)
+
+
+if __name__ == "__main__":
+    run(main)

@@ -1,0 +1,72 @@
+import os
+import unittest
+import zlib
+
+from .project import Project, page
+
+NESTED = 100_000
+
+
+def png(width: int, height: int) -> bytes:
+    """A picture that claims a size and holds next to nothing."""
+
+    def chunk(kind: bytes, data: bytes) -> bytes:
+        return len(data).to_bytes(4, "big") + kind + data + zlib.crc32(kind + data).to_bytes(4, "big")
+
+    header = width.to_bytes(4, "big") + height.to_bytes(4, "big") + bytes([8, 2, 0, 0, 0])
+    return (
+        b"\x89PNG\r\n\x1a\n" + chunk(b"IHDR", header) + chunk(b"IDAT", zlib.compress(bytes(99))) + chunk(b"IEND", b"")
+    )
+
+
+class HostilePages(unittest.TestCase):
+    def test_end_in_a_message(self):
+        from dazlib.command import Failure
+        from dazlib.export import export_project
+
+        entities = '<!DOCTYPE svg [<!ENTITY a "aaaaaaaaaa"><!ENTITY b "&a;&a;&a;&a;&a;">]>' + page("<text>&b;</text>")
+        uses = "".join(
+            f'<g id="u{i}">{f"<use href=%s#u{i - 1}%s/>" % (chr(34), chr(34)) * 10}</g>' for i in range(1, 9)
+        )
+        for name, text, reason in (
+            ("entities", entities, "document types"),
+            (
+                "an outside entity",
+                '<!DOCTYPE svg [<!ENTITY a SYSTEM "file:///etc/passwd">]>' + page("<text>&a;</text>"),
+                "document types",
+            ),
+            ("a path of ten megabytes", page(f'<path d="M0 0{"L1 1" * 2_480_000}"/>'), "segments"),
+            ("nested groups", page("<g>" * NESTED + "</g>" * NESTED), "depth"),
+            (
+                "references that multiply",
+                page(f'<defs><g id="u0"><path/></g>{uses}</defs><use href="#u8"/>'),
+                "more than",
+            ),
+            ("a reference to itself", page('<g id="a"><use href="#a"/></g>'), "nested"),
+        ):
+            with self.subTest(name):
+                project = Project(self, text)
+                with self.assertRaisesRegex(Failure, reason) as refused:
+                    export_project(project.path, project.path / "deck.pptx")
+                self.assertLess(len(str(refused.exception)), 200)
+
+    def test_name_only_files_of_their_project(self):
+        references = (
+            "../../../../../../../../../../etc/passwd",
+            "/etc/passwd",
+            "file:///etc/passwd",
+            "http://127.0.0.1:9/a.png",
+            "../images/link.png",
+            "../images/pipe.png",
+            "../images/huge.png",
+            "../images/zip.png",
+            "data:image/png;base64,####",
+        )
+        pictures = "".join(f'<image width="9" height="9" href="{reference}"/>' for reference in references)
+        project = Project(self, page(pictures), huge_png=png(60_000, 60_000), zip_png=b"PK\x03\x04" + bytes(100))
+        os.symlink("/etc/passwd", project.path / "images" / "link.png")
+        os.mkfifo(project.path / "images" / "pipe.png")
+        self.assertEqual(project.export().returncode, 0)
+        blocking = project.report()["quality"]["categories"]["blocking"]
+        self.assertEqual(blocking["count"], len(references))
+        self.assertNotIn("root:", str(blocking))

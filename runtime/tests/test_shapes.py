@@ -1,0 +1,120 @@
+import io
+import math
+import unittest
+
+from .deck import NAMES
+from .project import deck_of
+
+PIXEL = 9525
+
+
+class Shapes(unittest.TestCase):
+    def test_simple_forms_are_presets_and_all_others_free_forms(self):
+        for content, preset in (
+            ('<rect width="90" height="40"/>', "rect"),
+            ('<rect width="90" height="40" rx="8"/>', "roundRect"),
+            ('<circle cx="50" cy="50" r="40"/>', "ellipse"),
+            ('<line x1="10" y1="90" x2="80" y2="20" stroke="#FF0000"/>', "line"),
+            ('<rect width="90" height="40" transform="rotate(30)"/>', "rect"),
+            ('<rect width="90" height="40" transform="skewX(30)"/>', None),
+            ('<path d="M0 0H50V50Z"/>', None),
+        ):
+            with self.subTest(content):
+                deck = deck_of(self, content)
+                self.assertEqual(deck.find("//p:spTree/*/p:spPr/a:prstGeom/@prst"), [preset] if preset else [])
+                self.assertEqual(len(deck.find("//a:custGeom")), int(preset is None))
+
+    def test_transforms_become_place_turn_and_mirror(self):
+        deck = deck_of(
+            self,
+            '<g transform="translate(100 50) scale(2)">'
+            '<rect id="r" width="40" height="20" transform="rotate(90)"/></g>',
+        )
+        place = deck.named("r").find(".//a:xfrm", NAMES)
+        off, extent = place[0].attrib, place[1].attrib
+        self.assertEqual(place.get("rot"), str(90 * 60000))
+        self.assertEqual([int(value) // PIXEL for value in extent.values()], [80, 40])
+        center = [int(off[axis]) / PIXEL + int(extent[size]) / PIXEL / 2 for axis, size in (("x", "cx"), ("y", "cy"))]
+        self.assertEqual([round(value) for value in center], [100 - 20, 50 + 40])
+
+    def test_gradients_keep_their_stops_and_direction_on_the_page(self):
+        gradient = (
+            '<linearGradient id="g" x1="0" y1="0" x2="0" y2="1"><stop offset="0" stop-color="#FF0000"/>'
+            '<stop offset="0.25" stop-color="#00FF00"/><stop offset="1" stop-color="#0000FF" stop-opacity="0.5"/>'
+            "</linearGradient>"
+        )
+        deck = deck_of(self, f'{gradient}<rect width="200" height="100" fill="url(#g)" opacity="0.5"/>')
+        self.assertEqual(deck.find("//a:gs/@pos"), ["0", "25000", "100000"])
+        self.assertEqual(deck.find("//a:gs//a:alpha/@val"), ["50000", "50000", "25000"])
+        self.assertEqual(deck.find("//a:lin/@ang"), [str(90 * 60000)])
+
+    def test_a_single_long_dash_becomes_the_arc_that_is_seen(self):
+        ring = '<circle cx="100" cy="100" r="50" fill="none" stroke="#FF0000" stroke-width="10" stroke-dasharray="{}"/>'
+        arc = deck_of(self, ring.format(f"{math.pi * 50} 1000"))
+        self.assertEqual(arc.find("//a:custDash"), [])
+        self.assertEqual(
+            [round(int(value) / PIXEL) for value in arc.find("//p:sp//a:ext")[0].attrib.values()], [100, 50]
+        )
+        self.assertEqual(deck_of(self, ring.format("4 4")).find("//a:ds/@d"), ["40000"])
+
+    def test_arrow_markers_are_the_heads_of_lines_and_others_are_drawn(self):
+        size = 'viewBox="0 0 10 10" markerWidth="6" markerHeight="6"'
+        marker = f'<marker id="m" {size} refX="{{}}" refY="5" orient="auto">{{}}</marker>'
+        line = '<path d="M0 0L100 0" stroke="#FF0000" marker-end="url(#m)"/>'
+        head = deck_of(self, marker.format(10, '<path d="M0 0L10 5L0 10Z"/>') + line)
+        self.assertEqual(head.find("//a:tailEnd/@type"), ["triangle"])
+        drawn = deck_of(self, marker.format(5, '<rect width="10" height="10"/>') + line)
+        self.assertEqual((drawn.find("//a:tailEnd"), len(drawn.find("//p:grpSp/*/p:spPr"))), ([], 2))
+
+    def test_clip_paths_cut_shapes_and_give_pictures_their_form(self):
+        from PIL import Image
+
+        clip = '<clipPath id="c"><circle cx="50" cy="50" r="50"/></clipPath>'
+        file = io.BytesIO()
+        Image.new("RGB", (200, 100), "red").save(file, "PNG")
+        deck = deck_of(
+            self,
+            clip + '<image id="photo" width="200" height="100" href="../images/a.png" clip-path="url(#c)"/>'
+            '<rect id="out" x="200" width="50" height="50" clip-path="url(#c)"/>'
+            '<rect id="in" x="40" y="40" width="9" height="9" clip-path="url(#c)"/>'
+            '<rect id="cut" width="50" height="50" clip-path="url(#c)"/>',
+            a_png=file.getvalue(),
+        )
+        photo = deck.named("photo")
+        self.assertEqual(photo.xpath(".//@prst"), ["ellipse"])
+        self.assertEqual(dict(photo.find(".//a:srcRect", NAMES).attrib), {"r": "50000"})
+        self.assertEqual(deck.find("//p:sp/p:nvSpPr/p:cNvPr/@name"), ["in", "cut"])
+        self.assertEqual(len(deck.named("cut").findall(".//a:custGeom", NAMES)), 1)
+
+    def test_paths_are_filled_by_the_rule_that_the_page_names(self):
+        nested = '<path d="M0 0H90V90H0ZM20 20H60V60H20Z" fill-rule="{}"/>'
+        self.assertEqual(len(deck_of(self, nested.format("evenodd")).find("//a:moveTo")), 2)
+        self.assertEqual(len(deck_of(self, nested.format("nonzero")).find("//a:moveTo")), 1)
+
+    def test_groups_bear_the_names_of_the_page_and_nobody_groups_one_thing(self):
+        deck = deck_of(
+            self,
+            '<g id="card"><title>A card</title><rect width="9" height="9"/><g><text>a</text></g></g>'
+            '<g id="alone"><rect width="9" height="9"/></g><use id="again" href="#card"/>',
+        )
+        self.assertEqual(deck.find("/p:sld/p:cSld/p:spTree/*/*/p:cNvPr/@name"), ["card", "alone", "again"])
+        self.assertEqual(deck.find("//p:cNvPr[@name='card']/@descr")[0], "A card")
+
+    def test_an_equal_picture_is_stored_once_and_a_large_one_is_made_smaller(self):
+        from PIL import Image
+
+        small, large = io.BytesIO(), io.BytesIO()
+        Image.new("L", (20, 20)).save(small, "PNG")
+        Image.new("L", (5000, 20)).save(large, "BMP")
+        image = '<image width="20" height="20" href="../images/{}"/>'
+        deck = deck_of(
+            self,
+            image.format("a.png") * 2 + image.format("b.png"),
+            image.format("c.bmp"),
+            a_png=small.getvalue(),
+            b_png=small.getvalue(),
+            c_bmp=large.getvalue(),
+        )
+        media = sorted(name for name in deck.names if "/media/" in name)
+        self.assertEqual(len(media), 2)
+        self.assertEqual(max(Image.open(io.BytesIO(deck.archive.read(name))).width for name in media), 4000)

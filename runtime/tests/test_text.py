@@ -1,0 +1,85 @@
+import unittest
+
+from .deck import NAMES
+from .project import deck_of
+
+
+def lines(*spans: str, x: int = 100) -> str:
+    return "".join(f'<tspan x="{x}" dy="{30 if i else 0}">{span}</tspan>' for i, span in enumerate(spans))
+
+
+class Text(unittest.TestCase):
+    def test_an_element_is_one_box_whose_lines_are_breaks_and_whose_marks_are_paragraphs(self):
+        marked = '<tspan x="100" dy="30" data-paragraph-line-break="">two</tspan>'
+        for content, paragraphs in (
+            (lines("Recurring revenue", "grew by a quarter"), ["Recurring revenue|grew by a quarter"]),
+            (lines("one", "more") + marked, ["one|more", "two"]),
+            ("\n  spread over\n  lines of source  \n", ["spread over lines of source"]),
+            ("wide\u3000and\u00a0fixed", ["wide\u3000and\u00a0fixed"]),
+            (
+                'm<tspan baseline-shift="super" font-size="9">2</tspan>, CO<tspan dy="4" font-size="9">2</tspan>'
+                '<tspan dy="-4">!</tspan>',
+                ["m2, CO2!"],
+            ),
+            ('Hello <tspan font-weight="bold"> world</tspan>', ["Hello world"]),
+        ):
+            with self.subTest(content):
+                deck = deck_of(self, f'<text x="100" y="100" font-size="20">{content}</text>')
+                self.assertEqual(deck.paragraphs(), paragraphs)
+                self.assertEqual(len(deck.find("//p:sp")), 1)
+
+    def test_lines_that_stand_beside_each_other_are_boxes_in_a_group(self):
+        deck = deck_of(self, '<text id="row" y="50"><tspan x="10">Item</tspan><tspan x="300">Price</tspan></text>')
+        self.assertEqual(deck.find("//p:grpSp/p:nvGrpSpPr/p:cNvPr/@name"), ["row"])
+        self.assertEqual(deck.paragraphs(), ["Item", "Price"])
+
+    def test_every_run_names_its_fonts_and_line_ends_carry_the_size(self):
+        deck = deck_of(
+            self,
+            f"""<text font-family="'Segoe UI', 'Microsoft YaHei', serif" font-size="24">{lines("季度", "Q3")}</text>""",
+        )
+        properties = deck.find("//a:rPr | //a:endParaRPr")
+        self.assertEqual(len(properties), 4)
+        for run in properties:
+            self.assertEqual(run.get("sz"), "1800")
+            self.assertEqual(
+                run.xpath("a:latin/@typeface | a:ea/@typeface", namespaces=NAMES), ["Segoe UI", "Microsoft YaHei"]
+            )
+
+    def test_the_anchor_stays_where_it_is_whatever_the_estimated_width(self):
+        places = {}
+        for anchor in ("start", "middle", "end"):
+            deck = deck_of(
+                self,
+                f'<text x="600" y="90" text-anchor="{anchor}" font-family="Arial" font-size="20">Some words</text>',
+            )
+            off, extent = deck.find("//p:sp//a:off/@x")[0], deck.find("//p:sp//a:ext/@cx")[0]
+            places[anchor] = int(off) / 9525, (int(off) + int(extent)) / 9525
+            self.assertEqual(deck.find("//a:pPr/@algn"), [{"start": "l", "middle": "ctr", "end": "r"}[anchor]])
+        self.assertAlmostEqual(places["start"][0], 600, 1)
+        self.assertAlmostEqual(sum(places["middle"]) / 2, 600, 1)
+        self.assertAlmostEqual(places["end"][1], 600, 1)
+
+    def test_styles_reach_runs_by_the_rules_of_css(self):
+        rules = ":root{--ink:#112233} text{font:bold 20px Arial;fill:red} .a{fill:var(--ink)} g>.a{font-style:italic}"
+        for content, color, bold, italic in (
+            ('<text fill="#00FF00">x</text>', "FF0000", "1", None),
+            ('<text class="a">x</text>', "112233", "1", None),
+            ('<g><text class="a" style="font-weight:400">x</text></g>', "112233", None, "1"),
+            ('<g><text class="a"><tspan style="fill:#445566">x</tspan></text></g>', "445566", "1", "1"),
+        ):
+            with self.subTest(content):
+                # Another text in black and white keeps these colours out of the theme's first places.
+                deck = deck_of(self, f"<style>{rules}</style>{content}")
+                run = deck.find("//a:r/a:rPr")[0]
+                self.assertEqual((run.get("b"), run.get("i")), (bold, italic))
+                self.assertEqual(deck.colors(run), [color])
+
+    def test_links_lead_where_the_page_says_and_only_to_the_web(self):
+        deck = deck_of(
+            self,
+            '<a href="https://example.org/a b"><text>Site</text></a><a href="file:///etc/passwd"><text>No</text></a>',
+        )
+        targets = [relation.get("Target") for relation in deck.part("ppt/slides/_rels/slide1.xml.rels")]
+        self.assertIn("https://example.org/a%20b", targets)
+        self.assertFalse([target for target in targets if "passwd" in target])
