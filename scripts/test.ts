@@ -22,5 +22,6 @@ const rest: Step = { name: "tests", command: ["vitest", "run", ...process.argv.s
 
 await prepareRun()
 await buildPages()
-const passed = (await runTogether([...checks, skillPack])) && (await run(rest))
-process.exit(passed ? 0 : 1)
+// One run tells of everything that fails.
+const passed = [await runTogether([...checks, skillPack]), await run(rest)]
+process.exit(passed.every(Boolean) ? 0 : 1)
