@@ -1,6 +1,5 @@
 import type { Logger } from "../logs/runLog.ts"
-import type { Environment } from "./parseShellEnv.ts"
-import { probe } from "./probe.ts"
+import { type Environment, probe } from "./probe.ts"
 import { isNushell } from "./userShell.ts"
 
 /**

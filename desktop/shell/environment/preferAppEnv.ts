@@ -1,6 +1,6 @@
 import { getLogger } from "../logs/initLogging.ts"
 import { loadShellEnv } from "./loadShellEnv.ts"
-import type { Environment } from "./parseShellEnv.ts"
+import type { Environment } from "./probe.ts"
 import { getUserShell } from "./userShell.ts"
 
 /**

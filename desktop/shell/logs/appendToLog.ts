@@ -13,7 +13,9 @@ export const safeLogName = (name: string): string => name.replaceAll(/[^A-Za-z0-
 export const appendToLog = (folder: string, scope: string, line: string): void => {
   const file = join(folder, `${scope}.log`)
   try {
-    if (sizeOf(file) + Buffer.byteLength(line) > MAX_LOG_FILE_SIZE) renameSync(file, join(folder, `${scope}.old.log`))
+    const size = sizeOf(file)
+    const isFull = size > 0 && size + Buffer.byteLength(line) > MAX_LOG_FILE_SIZE
+    if (isFull) renameSync(file, join(folder, `${scope}.old.log`))
     appendFileSync(file, line)
     keepYoung(folder)
   } catch {

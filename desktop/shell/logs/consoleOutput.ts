@@ -1,7 +1,10 @@
 let open = true
 
+/** How a closed pipe answers, and a closed terminal. */
+const goneCodes = ["EPIPE", "EIO"]
+
 const closeWhenBroken = (error: NodeJS.ErrnoException) => {
-  if (error.code !== "EPIPE") throw error
+  if (!goneCodes.includes(error.code ?? "")) throw error
   open = false
 }
 

@@ -14,7 +14,8 @@ export const startNetLog = async (): Promise<void> => {
   const { networkLog } = application().host
   const folder = currentLogRunDirectory()
   if (networkLog.isRecording() || folder === undefined) return
-  path = join(folder, "network.netlog")
-  await networkLog.start(path, { maxBytes: NET_LOG_SIZE })
+  const file = join(folder, "network.netlog")
+  await networkLog.start(file, { maxBytes: NET_LOG_SIZE })
+  path = file
   write("network", "net log started", { path })
 }

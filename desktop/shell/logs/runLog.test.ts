@@ -3,6 +3,7 @@ import { once } from "node:events"
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, utimesSync } from "node:fs"
 import { join } from "node:path"
 import { expect, it, onTestFinished } from "vitest"
+import { pythonExecutable } from "../../runtime/testing/pythonExecutable.ts"
 import { testApplication } from "../testing/testApplication.ts"
 import { MAX_LOG_FILE_SIZE, safeLogName } from "./appendToLog.ts"
 import { initLogging } from "./initLogging.ts"
@@ -33,6 +34,8 @@ it("a full log is set aside, and nothing fails when the folder is gone", () => {
   write("server", "new")
   expect(readFileSync(join(folder, "server.old.log")).length).toBe(MAX_LOG_FILE_SIZE)
   expect(readFileSync(join(folder, "server.log"), "utf8")).toMatch(/new\n$/)
+  write("renderer", "x".repeat(MAX_LOG_FILE_SIZE))
+  expect(existsSync(join(folder, "renderer.log"))).toBe(true)
   rmSync(folder, { recursive: true })
   expect(() => write("server", "lost")).not.toThrow()
 })
@@ -68,7 +71,7 @@ const program = (script: string) => [
    ${script}`,
 ]
 
-it("logging goes on when the terminal is gone", async () => {
+it("logging goes on when nobody reads the console any more", async () => {
   using application = testApplication()
   const script = `
     process.on("message", () => {
@@ -84,6 +87,34 @@ it("logging goes on when the terminal is gone", async () => {
   await once(child, "message")
   child.stdout?.destroy()
   child.send("go on")
+  expect(await once(child, "exit")).toEqual([0, null])
+  const [run = ""] = readdirSync(logsRoot())
+  expect(readFileSync(join(logsRoot(), run, "main.log"), "utf8")).toMatch(/done\n$/)
+})
+
+it.skipIf(process.platform === "win32")("an application that outlives its terminal goes on logging", async () => {
+  using application = testApplication()
+  const script = `
+    process.on("SIGHUP", () => {
+      logger.log("nobody reads this")
+      setTimeout(() => { logger.log("done"); process.exit() }, 1)
+    })
+    setInterval(() => {}, 1_000)
+    logger.log("ready")`
+  // Starts it in a terminal, and closes that.
+  const terminal = `
+import os, pty, sys
+child, terminal = pty.fork()
+if child == 0: os.execv(sys.argv[1], sys.argv[1:])
+os.read(terminal, 1)
+os.close(terminal)
+sys.exit(os.waitpid(child, 0)[1] != 0)`
+  const env = { ...process.env, FOLDER: application.userData }
+  const child = spawn(pythonExecutable, ["-c", terminal, process.execPath, ...program(script)], {
+    env,
+    stdio: "inherit",
+  })
+  onTestFinished(() => void child.kill())
   expect(await once(child, "exit")).toEqual([0, null])
   const [run = ""] = readdirSync(logsRoot())
   expect(readFileSync(join(logsRoot(), run, "main.log"), "utf8")).toMatch(/done\n$/)

@@ -4,7 +4,6 @@ import { application } from "../application.ts"
 import { appendToLog, safeLogName } from "./appendToLog.ts"
 import { writeToConsole } from "./consoleOutput.ts"
 import { type LogLevel, logLine } from "./logLine.ts"
-import { stamp } from "./stamp.ts"
 
 let runDirectory: string | undefined
 
@@ -13,6 +12,9 @@ export const currentLogRunDirectory = (): string | undefined => runDirectory
 
 /** Here are the folders of all runs. */
 export const logsRoot = (): string => join(application().userData, "logs")
+
+/** A time as it names folders and archives: "20260912T101500", in UTC. */
+export const stamp = (time = new Date()): string => time.toISOString().slice(0, 19).replaceAll(/[-:]/g, "")
 
 /** Makes the folder of this run, named by the time of its start. */
 export const initRunDirectory = (): void => openRunDirectory(join(logsRoot(), stamp()))

@@ -20,11 +20,15 @@ it("keys are taken as they are, and values come back as they were", () => {
   expect(getStore().keys()).toEqual([])
 })
 
-it.each(["", ".", "..", "../settings", "a/b", "a\\b"])("a name never leads out of the folder: %j", (name) => {
-  using _application = testApplication()
-  expect(() => getStore(name)).toThrow("Not a name of a settings store")
-  expect(() => removeStoreFile(name)).toThrow("Not a name of a settings store")
-})
+it.each([...["", ".", "..", "../settings", "a/b", "a\\b"], "tessaret.draft./../../other.dat"])(
+  "a name never leads out of the folder: %j",
+  async (name) => {
+    using _application = testApplication()
+    expect(() => getStore(name)).toThrow("Not a name of a settings store")
+    expect(() => removeStoreFile(name)).toThrow("Not a name of a settings store")
+    await expect(removeStoreFileIfEmpty(name)).rejects.toThrow("Not a name of a settings store")
+  },
+)
 
 it("two windows that write to one store lose nothing, even while it is being tidied away", async () => {
   using _application = testApplication()

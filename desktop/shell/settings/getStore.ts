@@ -1,5 +1,5 @@
 import { rmSync } from "node:fs"
-import { join } from "node:path"
+import { basename, dirname, join } from "node:path"
 import { application } from "../application.ts"
 import { SETTINGS_STORE } from "./settingsKeys.ts"
 import { SettingsStore } from "./SettingsStore.ts"
@@ -12,7 +12,8 @@ export const removeStoreFile = (name: string): void => rmSync(storeFile(name), {
 
 /** Tidies up after a deletion. Only stores that are made for a draft or a workspace disappear. */
 export const removeStoreFileIfEmpty = async (name: string): Promise<void> => {
-  await deleteStoreFileIfEmpty(application().userData, name)
+  const path = storeFile(name)
+  await deleteStoreFileIfEmpty(dirname(path), basename(path))
 }
 
 /** Names come from the pages too, and must not lead out of the folder. */

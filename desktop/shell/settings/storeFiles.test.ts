@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, utimesSync, writeFileSync } from "node:fs"
+import { existsSync, readdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, it } from "vitest"
 import { temporaryFolder } from "../../storage/testing/temporaryStorage.ts"
@@ -45,6 +45,7 @@ it("a start removes what is empty, old drafts, and all but the 100 latest", asyn
   addFile(folder.path, "tessaret.workspace.old.dat", '{"a":1}', 900 * day)
   addFile(folder.path, "tessaret.workspace.empty.dat", "{}")
   addFile(folder.path, "tessaret.settings", "")
+  symlinkSync("tessaret.draft.link.dat", join(folder.path, "tessaret.draft.link.dat"))
   const { scanned, deleted } = await cleanupStoreFiles(folder.path, now)
   expect(scanned).toBe(105)
   expect(deleted.toSorted()).toEqual([
@@ -53,6 +54,6 @@ it("a start removes what is empty, old drafts, and all but the 100 latest", asyn
     "tessaret.draft.old.dat",
     "tessaret.workspace.empty.dat",
   ])
-  expect(readdirSync(folder.path)).toHaveLength(102)
+  expect(readdirSync(folder.path)).toHaveLength(103)
   expect(await cleanupStoreFiles(join(folder.path, "none"), now)).toEqual({ scanned: 0, deleted: [] })
 })

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, statSync } from "node:fs"
+import { lstatSync, readdirSync, readFileSync, rmSync } from "node:fs"
 import { join } from "node:path"
 
 export const EMPTY_STORE_MAX_BYTES = 128
@@ -70,7 +70,7 @@ const namesIn = (folder: string): readonly string[] => {
 const inspectStoreFile = (folder: string, name: string): StoreFile | undefined => {
   const kind = storeKind(name)
   const path = join(folder, name)
-  const facts = kind && statSync(path, { throwIfNoEntry: false })
+  const facts = kind && lstatSync(path, { throwIfNoEntry: false })
   if (!kind || !facts?.isFile()) return undefined
   return { name, kind, modified: facts.mtimeMs, empty: isEmptyStore(path, facts.size) }
 }

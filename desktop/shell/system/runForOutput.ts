@@ -1,7 +1,9 @@
 import { execFile } from "node:child_process"
 
-/** What a program prints, run without a shell or a window. Undefined if it fails. */
+const timeout = 20_000
+
+/** What a program prints, run without a shell or a window. Undefined if it fails or takes too long. */
 export const runForOutput = (program: string, args: readonly string[]): Promise<string | undefined> =>
   new Promise((resolve) => {
-    execFile(program, args, { windowsHide: true }, (error, output) => resolve(error ? undefined : output))
+    execFile(program, args, { windowsHide: true, timeout }, (error, output) => resolve(error ? undefined : output))
   })

@@ -96,7 +96,7 @@ it("a workflow's life and its warnings become records", () => {
   const recorder = workflowTelemetryRecorder({ record: (input) => void records.push(input) })
   const run = { routeId: "quick-generation", stepKey: "ensure-session", projectId: "3f" }
   recorder({ ...run, kind: "run-failed", failureCode: "session-disconnected" })
-  recorder({ ...run, kind: "run-cancelled", durationMs: 5 })
+  recorder({ ...run, kind: "run-cancelled", durationMs: 5, failureCode: "" })
   const common = { workflow: "quick-generation", stage: "ensure-session", projectId: "3f" }
   expect(records).toEqual([
     { ...common, operation: "workflow.run.failed", result: "failure", errorCode: "SESSION_DISCONNECTED" },

@@ -32,7 +32,7 @@ export const workflowTelemetryRecorder =
       stage: stepKey,
       projectId,
       durationMs,
-      errorCode: failureCode && normalizeErrorCode(failureCode),
+      errorCode: failureCode === undefined ? undefined : normalizeErrorCode(failureCode),
     })
 
 /** The record of a workflow's warning, if it is of a kind that is counted. */

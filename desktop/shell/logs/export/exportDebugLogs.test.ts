@@ -47,7 +47,9 @@ it("no known secret is in the archive, however a file spells it", async () => {
   const environment = {
     PAYMENT_API_KEY: "pk_live_51Hc",
     PAYMENT_API_KEY_OLD_TOKEN: "pk_live_51Hc-and-more",
-    TESSARET_AUTH_CONTENT: JSON.stringify({ acme: { type: "api", key: "acme-7d1e55" } }),
+    TESSARET_AUTH_CONTENT: JSON.stringify({ acme: { type: "oauth", access: "acme-7d1e55", expires: 0 } }),
+    TESSARET_CONFIG_CONTENT: JSON.stringify({ headers: { Authorization: "Bearer acme-60b2f4" } }),
+    FEED: "https://feed-a81c77@example.com/decks?access_token=feed-3e90d2",
     HTTPS_PROXY: "http://ada:pa%24s@proxy.example.com:8080",
     SIGNING_PRIVATE_KEY: "-----BEGIN KEY-----\nMIIEvQIBADANBg\nkqhkiG9w0BAQEF\n-----END KEY-----",
   }
@@ -55,10 +57,11 @@ it("no known secret is in the archive, however a file spells it", async () => {
   initLogging()
   getStore().set("defaultServerUrl", "https://ada:correct-horse@example.com")
 
-  const all = [model, "correct-horse", ...Object.values(environment)]
+  const all = [model, "correct-horse", "acme-60b2f4", ...Object.values(environment)]
   for (const secret of all) write("main", `sent ${secret}`, { secret, request: { secret }, error: new Error(secret) })
-  const query = `https://example.com/?key=${encodeURIComponent(model)}`
-  addFile(join(userData, "data/tessaret/log/engine.log"), JSON.stringify({ all, query, text: JSON.stringify({ all }) }))
+  const request = { url: `https://example.com/?key=${encodeURIComponent(model)}`, authorization: btoa(`ada:${model}`) }
+  const text = JSON.stringify({ all })
+  addFile(join(userData, "data/tessaret/log/engine.log"), JSON.stringify({ all, request, text }))
   addFile(join(userData, "Crashpad/reports/a.dmp"), Buffer.from(all.join("\0"), "utf16le"))
 
   const files = unpack(await exportDebugLogs([model]))
@@ -69,7 +72,10 @@ it("no known secret is in the archive, however a file spells it", async () => {
     "server-1/engine.log",
   ])
   // What is left of each secret once its special characters are gone.
-  const marks = ["9f3a", "pk_live", "and-more", "acme-7d1e55", "pa%24s", "pa$s", "correct-horse", "MIIEvQ", "kqhkiG9"]
+  const marks = [
+    ...["9f3a", "pk_live", "and-more", "acme-7d1e55", "acme-60b2f4", "feed-a81c77", "feed-3e90d2"],
+    ...["pa%24s", "pa$s", "correct-horse", "MIIEvQ", "kqhkiG9", request.authorization.slice(8, 20)],
+  ]
   const found = [...files].flatMap(([name, bytes]) =>
     marks
       .filter((mark) => bytes.includes(mark) || bytes.includes(Buffer.from(mark, "utf16le")))

@@ -2,7 +2,7 @@ import { application } from "../../application.ts"
 import { crashDumpFolder } from "../crashReporter.ts"
 import { networkLogPath } from "../networkLog.ts"
 import { currentLogRunDirectory, logsRoot } from "../runLog.ts"
-import { serverLogRoots } from "../serverLogRoots.ts"
+import { serverLogRoots } from "./serverLogRoots.ts"
 
 /** What runs here, and where the files of the archive come from. */
 export const manifest = () => {

@@ -1,6 +1,6 @@
 import { homedir } from "node:os"
 import { join } from "node:path"
-import { application } from "../application.ts"
+import { application } from "../../application.ts"
 
 /** Where the engine may have logged, by the folder that it keeps its data in. */
 export const serverLogRoots = (): readonly string[] => {
