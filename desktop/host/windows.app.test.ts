@@ -119,10 +119,20 @@ test("the clipboard's image can be read by the application, and not by the page"
   expect(await page.evaluate(read)).toBe("NotAllowedError")
 })
 
-test("the network log is a file once it is stopped", async () => {
+test("the network log holds the newest events, within its size", async () => {
   const file = join(application.folder, "network.netlog")
-  await call(page, "netlog", file)
-  expect(JSON.parse(readFileSync(file, "utf8"))).toHaveProperty("traceEvents")
+  const size = 2 ** 21
+  await call(page, "startLog", file, size)
+  await page.evaluate(`(async () => {
+    for (let turn = 0; turn < 20; turn++) {
+      const requests = Array.from({ length: 20 }, (_, index) => fetch("/" + turn + "-" + index + "?" + "x".repeat(1000)))
+      await Promise.all(requests)
+    }
+  })()`)
+  await call(page, "stopLog")
+  const log = readFileSync(file, "utf8")
+  expect(JSON.parse(log)).toHaveProperty("traceEvents")
+  expect([log.includes("/0-0?"), log.includes("/19-19?"), log.length < size]).toEqual([false, true, true])
 })
 
 test("a message box answers with the button, and with the one for cancelling when it is closed", async () => {

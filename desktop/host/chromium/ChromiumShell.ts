@@ -70,6 +70,7 @@ export class ChromiumShell implements Shell {
   async stop(): Promise<void> {
     this.#stopping = true
     if (!this.#browser) return
+    // Before the rest, which can take seconds.
     this.windows.end()
     await Promise.race([quietly(this.networkLog.stop()), pause(logTimeout)])
     await this.#browser.stop()

@@ -24,7 +24,7 @@ export const networkTraceConfig = (maxBytes: number, processes: readonly number[
   const ring: Field = [
     1,
     [
-      [1, Math.ceil(maxBytes / 1024)],
+      [1, Math.ceil(maxBytes / 1024 / 2)], // as text they take twice the room
       [4, 1], // the newest events win
     ],
   ]
@@ -32,7 +32,10 @@ export const networkTraceConfig = (maxBytes: number, processes: readonly number[
     2,
     [[1, [[1, name], settings, ...more]], ...producers],
   ]
-  return encode([ring, source("track_event", categories), source("org.chromium.trace_metadata2")]).toString("base64")
+  // Events lean on names that were told before them. Told again every tenth of a second, they outlive the turning ring.
+  const repeatNames: Field = [21, [[1, 100]]]
+  const sources = [source("track_event", categories), source("org.chromium.trace_metadata2")]
+  return encode([ring, ...sources, repeatNames]).toString("base64")
 }
 
 const encode = (fields: readonly Field[]): Buffer =>

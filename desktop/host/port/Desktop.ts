@@ -2,7 +2,7 @@
 export interface Desktop {
   /** Opens an address with the program that the user has chosen for it. Check the address first: any scheme goes. */
   openUrl(url: string): Promise<void>
-  /** Opens a file or folder with its default program. Answers the system's error text, empty on success. */
+  /** Opens a file or folder with its default program. Answers what went wrong, empty on success. */
   openPath(path: string): Promise<string>
   /** Shows a file in the file manager, selected in its folder. */
   reveal(path: string): Promise<void>

@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process"
 import { dirname } from "node:path"
 import { pathToFileURL } from "node:url"
+import { ownProcessGroup } from "./processTree.ts"
 import { runProgram } from "./runProgram.ts"
 
 type Command = readonly [string, ...string[]]
@@ -13,11 +14,20 @@ const openCommands: Partial<Record<NodeJS.Platform, (target: string) => Command>
 
 const openCommand = (target: string) => openCommands[process.platform]?.(target) ?? (["xdg-open", target] as const)
 
-/** Answers the system's error text, empty on success. */
-export const openPath = async (path: string): Promise<string> => {
-  const { code, errors } = await runProgram(openCommand(path))
-  return code === 0 ? "" : errors.trim() || `No program opened ${path}`
-}
+/** Answers what went wrong, empty on success. */
+export const openPath = async (path: string): Promise<string> =>
+  (await open(openCommand(path))) ? "" : `No program opened ${path}`
+
+/** An opener that still runs after this time has become the program itself, and stays until its user closes it. */
+const patience = 5_000
+
+const open = ([program, ...values]: Command): Promise<boolean> =>
+  new Promise((resolve) => {
+    // What opens inherits the pipes of its opener: it would be waited for, and break with the end of this process.
+    const opener = spawn(program, values, { stdio: "ignore", detached: ownProcessGroup })
+    opener.once("error", () => resolve(false)).once("exit", (code) => resolve(code === 0))
+    setTimeout(resolve, patience, true)
+  })
 
 export const openUrl = async (url: string): Promise<void> => {
   const error = await openPath(new URL(url).href)
