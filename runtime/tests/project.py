@@ -1,13 +1,12 @@
 """Projects for tests, and the pack's scripts run on them as the application runs them."""
 import json
-import subprocess
-import sys
 import tempfile
 from pathlib import Path
+from subprocess import CompletedProcess
 from typing import Any
 
-from . import PACK, SCRIPTS
 from .deck import Deck
+from .script import run_script
 
 
 def page(content: str, role: str = "content", view_box: str = "0 0 1280 720") -> str:
@@ -32,18 +31,10 @@ class Project:
         path.write_bytes(data)
         return path
 
-    def run(self, script: str, *words: str | Path) -> subprocess.CompletedProcess:
-        return subprocess.run(
-            [sys.executable, "-B", SCRIPTS / script, *words],
-            cwd=PACK,
-            capture_output=True,
-            text=True,
-            encoding="utf-8",
-            timeout=60,
-            stdin=subprocess.DEVNULL,
-        )
+    def run(self, script: str, *words: str | Path) -> CompletedProcess[str]:
+        return run_script(script, words)
 
-    def export(self, name: str = "export-v001.pptx") -> subprocess.CompletedProcess:
+    def export(self, name: str = "export-v001.pptx") -> CompletedProcess[str]:
         return self.run("svg_to_pptx.py", self.path, "--quick-generate", "-o", self.path / ".workflow-staging" / name)
 
     def report(self, name: str = "export-v001") -> dict[str, Any]:

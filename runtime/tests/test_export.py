@@ -1,13 +1,12 @@
 import os
 import signal
-import subprocess
-import sys
-import time
 import unittest
+from unittest.mock import patch
 
-from . import HERE, SCRIPTS
+from . import HERE
 from .deck import Deck
 from .project import Project, deck_of, page
+from .script import run_apart
 
 RECTANGLE = '<g id="module" data-pptx-bounds="0 0 50 50"><rect width="50" height="50" fill="#FF0000"/></g>'
 
@@ -55,24 +54,21 @@ class Export(unittest.TestCase):
                 self.assertEqual(result.stderr.count("\n"), 1)
                 self.assertFalse(output.exists())
 
-    def test_leaves_nothing_behind_when_killed(self):
-        project = Project(self, *[page(RECTANGLE * 400)] * 60)
-        staging = project.path / ".workflow-staging"
-        staging.mkdir()
-        command = [
-            sys.executable,
-            "-B",
-            SCRIPTS / "svg_to_pptx.py",
-            project.path,
-            "--quick-generate",
-            "-o",
-            staging / "deck.pptx",
-        ]
-        running = subprocess.Popen(command, stderr=subprocess.DEVNULL)
-        time.sleep(0.5)
-        running.send_signal(signal.SIGKILL)
-        running.wait()
-        self.assertEqual(list(staging.iterdir()), [])
+    def test_what_a_killed_export_leaves_bears_the_name_of_its_deck(self):
+        from dazlib.export import export_project
+
+        project = Project(self, page(RECTANGLE))
+        deck = project.path / ".workflow-staging" / "export-v001.pptx"
+
+        def export_until_killed() -> None:
+            # The worst moment: everything is written, and nothing has its final name yet.
+            with patch("os.replace", lambda *_: os.kill(os.getpid(), signal.SIGKILL)):
+                export_project(project.path, deck)
+
+        self.assertEqual(run_apart(export_until_killed), -signal.SIGKILL)
+        left = [file.name for file in deck.parent.iterdir()]
+        self.assertEqual((len(left), deck.exists()), (1, False))
+        self.assertIn(deck.name, left[0])
 
     def test_a_missing_picture_is_an_issue_and_the_rest_of_the_page_is_there(self):
         project = Project(self, page('<image href="../images/gone.png" width="9" height="9"/><text>Still here</text>'))
@@ -118,3 +114,8 @@ class Pages(unittest.TestCase):
         deck = deck_of(self, '<rect width="1280" height="720" fill="#102030"/><rect width="5" height="5"/>')
         self.assertEqual(len(deck.find("//p:bg")), 1)
         self.assertEqual(len(deck.find("//p:sp")), 1)
+
+    def test_a_page_without_a_background_is_white_among_dark_ones(self):
+        dark = '<rect width="1280" height="720" fill="#102030"/>'
+        deck = deck_of(self, dark, dark, "<text>Paper</text>")
+        self.assertEqual([deck.colors(deck.find("//p:bg", slide)[0]) for slide in (1, 3)], [["102030"], ["FFFFFF"]])

@@ -17,10 +17,10 @@ def marked(kind: str, data: object, drawing: str = "") -> str:
     )
 
 
-def column_chart(values: list[float], extra: str = "") -> str:
-    """Bars of which one unit is ten pixels high, standing on y = 400."""
+def column_chart(values: list[float], extra: str = "", unit: float = 10) -> str:
+    """Bars that stand on y = 400. One `unit` of a value is so many pixels high."""
     bars = "".join(
-        f'<rect x="{120 + 100 * i}" y="{400 - 10 * v}" width="60" height="{10 * v}" fill="#2563EB"/>'
+        f'<rect x="{120 + 100 * i}" y="{400 - unit * v}" width="60" height="{unit * v}" fill="#2563EB"/>'
         f'<text x="{150 + 100 * i}" y="420" text-anchor="middle">Q{i + 1}</text>'
         for i, v in enumerate(values)
     )
@@ -89,6 +89,74 @@ class Charts(unittest.TestCase):
         self.assertEqual(chart.xpath("//c:grouping/@val | //c:overlap/@val", namespaces=NAMES), ["stacked", "100"])
         self.assertEqual(chart.xpath("//c:valAx//c:max/@val", namespaces=NAMES), ["20"])
 
+    def test_labels_that_no_office_axis_could_place_stay_texts(self):
+        bars = "".join(
+            f'<text x="100" y="{140 + 60 * i}">{name}</text><rect x="100" y="{150 + 60 * i}" width="300" height="16"/>'
+            f'<rect x="100" y="{150 + 60 * i}" width="{value * 10}" height="16" fill="#2563EB"/>'
+            f'<text x="400" y="{140 + 60 * i}" text-anchor="end">{value}</text>'
+            for i, (name, value) in enumerate([("North", 20), ("South", 12)])
+        )
+        series = [{"name": "Sales", "values": [20, 12]}]
+        deck = deck_of(self, marked("chart", {"type": "bar", "categories": ["North", "South"], "series": series}, bars))
+        chart = deck.part("ppt/charts/chart1.xml")
+        self.assertEqual(deck.paragraphs(), ["North", "20", "South", "12"])
+        self.assertEqual(chart.xpath("//c:catAx/c:tickLblPos/@val", namespaces=NAMES), ["none"])
+        # The grounds of the bars lie behind the chart, all texts before it.
+        order = [thing.tag.split("}")[1] for thing in deck.named("it") if thing.tag.endswith(("sp", "graphicFrame"))]
+        self.assertEqual(order, ["sp"] * 2 + ["graphicFrame"] + ["sp"] * 4)
+
+    def test_labels_are_formats_of_the_values(self):
+        for values, texts, code in (
+            ([0.1, 0.25], ["10%", "25%"], "0%"),
+            ([10, 25], ["10%", "25%"], '0"%"'),
+            ([12400, 9800], ["12.4k", "9.8k"], '0.0,"k"'),
+            ([3, 1200], ["€3", "€1,200"], '"€"#,##0'),
+            ([4, 7.5], ["+4.0", "+7.5"], "+0.0;-0.0;0.0"),
+        ):
+            with self.subTest(texts):
+                height = 200 / max(values)
+                labels = "".join(
+                    f'<text x="{150 + 100 * i}" y="{390 - height * value}" text-anchor="middle">{text}</text>'
+                    for i, (value, text) in enumerate(zip(values, texts))
+                )
+                deck = deck_of(self, column_chart(values, labels, height))
+                formats = deck.part("ppt/charts/chart1.xml").xpath("//c:dLbls/c:numFmt/@formatCode", namespaces=NAMES)
+                self.assertEqual((formats, deck.paragraphs()), ([code], []))
+
+    def test_lines_may_have_gaps(self):
+        names = "".join(
+            f'<text x="{100 + 50 * i}" y="420" text-anchor="middle">{name}</text>' for i, name in enumerate("abcd")
+        )
+        line = '<path d="M100 300L150 280M250 200" fill="none" stroke="#FF0000" stroke-width="3"/>'
+        series = [{"name": "Users", "values": [10, 12, None, 20]}]
+        deck = deck_of(self, marked("chart", {"type": "line", "categories": [*"abcd"], "series": series}, line + names))
+        look = deck.part("ppt/charts/chart1.xml").find(".//c:ser/c:spPr", NAMES)
+        self.assertEqual(deck.colors(look), ["FF0000"])
+        self.assertEqual(len(deck.find("//p:sp")), 0)
+
+    def test_a_ring_behind_an_arc_is_the_rest_of_the_whole(self):
+        ring = (
+            '<circle cx="300" cy="250" r="80" fill="none" stroke="#CCCCCC" stroke-width="20"/>'
+            '<path d="M300 170A80 80 0 1 1 220 250" fill="none" stroke="#00AA00" stroke-width="20"/><text>75%</text>'
+        )
+        series = [{"name": "Progress", "values": [75, 25]}]
+        data = {"type": "doughnut", "categories": ["Done", "Left"], "series": series}
+        deck = deck_of(self, marked("chart", data, ring))
+        points = deck.part("ppt/charts/chart1.xml").findall(".//c:dPt/c:spPr", NAMES)
+        self.assertEqual([deck.colors(point)[0] for point in points], ["00AA00", "CCCCCC"])
+        self.assertEqual(deck.paragraphs(), ["75%"])
+
+    def test_a_drawing_that_does_not_show_the_values_still_lends_its_look_and_headings(self):
+        bars = "".join(
+            f'<rect x="{150 + i * 90}" y="{200 + i}" width="60" height="150" fill="#AA00AA"/>' for i in range(2)
+        )
+        data = {"type": "column", "categories": ["a", "b"], "series": [{"name": "s", "values": [1, 9]}]}
+        card = '<rect x="90" y="90" width="420" height="320" fill="#EEEEEE"/>'
+        deck = deck_of(self, marked("chart", data, f'{card}<text x="120" y="130">A heading</text>{bars}'))
+        self.assertEqual(deck.colors(deck.part("ppt/charts/chart1.xml").find(".//c:ser/c:spPr", NAMES))[0], "AA00AA")
+        self.assertEqual(deck.paragraphs(), ["A heading"])
+        self.assertEqual(len(deck.find("//p:sp")), 2)
+
     def test_every_kind_is_valid_with_and_without_a_drawing(self):
         for kind in ("bar", "column", "line", "pie", "area", "doughnut", "scatter"):
             with self.subTest(kind):
@@ -128,6 +196,14 @@ class Tables(unittest.TestCase):
         fills = [deck.colors(cell) for cell in deck.find("//a:tcPr/a:solidFill")]
         self.assertEqual(fills, [["DDEEFF"]] * 2)
         self.assertEqual([deck.colors(line) for line in deck.find("//a:lnB[a:solidFill]")], [["FF0000"]] * 2)
+
+    def test_are_never_part_of_a_group(self):
+        card, remark = '<rect x="90" y="90" width="420" height="320" rx="9"/>', '<text x="300" y="380">A remark</text>'
+        table = marked("table", {"rows": self.ROWS}, card + self.drawing() + remark * 2)
+        deck = deck_of(self, f'<g id="outer"><path d="M0 0H9V9"/>{table}</g>')
+        things = deck.find("/p:sld/p:cSld/p:spTree/*[*/p:cNvPr[@id > 1]]")
+        self.assertEqual([thing.tag.split("}")[1] for thing in things], ["grpSp", "graphicFrame", "grpSp"])
+        self.assertEqual(deck.named("it").tag.split("}")[1], "graphicFrame")
 
     def test_merge_cells(self):
         rows = [[{"text": "Both", "colspan": 2}], [{"text": "Tall", "rowspan": 2}, {"text": "a"}], [{"text": "b"}]]

@@ -58,13 +58,53 @@ class Shapes(unittest.TestCase):
         self.assertEqual(deck_of(self, ring.format("4 4")).find("//a:ds/@d"), ["40000"])
 
     def test_arrow_markers_are_the_heads_of_lines_and_others_are_drawn(self):
-        size = 'viewBox="0 0 10 10" markerWidth="6" markerHeight="6"'
-        marker = f'<marker id="m" {size} refX="{{}}" refY="5" orient="auto">{{}}</marker>'
-        line = '<path d="M0 0L100 0" stroke="#FF0000" marker-end="url(#m)"/>'
-        head = deck_of(self, marker.format(10, '<path d="M0 0L10 5L0 10Z"/>') + line)
-        self.assertEqual(head.find("//a:tailEnd/@type"), ["triangle"])
-        drawn = deck_of(self, marker.format(5, '<rect width="10" height="10"/>') + line)
-        self.assertEqual((drawn.find("//a:tailEnd"), len(drawn.find("//p:grpSp/*/p:spPr"))), ([], 2))
+        arrow, block = '<path d="M0 0L10 5L0 10Z" fill="{}"/>', '<rect width="10" height="10" fill="{}"/>'
+        for form, tip, color, heads, drawn in (
+            (arrow, 10, "#FF0000", ["triangle"], []),
+            (arrow, 10, "context-stroke", ["triangle"], []),
+            (arrow, 10, "#0000FF", [], ["0000FF"]),
+            (block, 5, "context-stroke", [], ["FF0000"]),
+        ):
+            with self.subTest(form=form, color=color):
+                size = f'viewBox="0 0 10 10" markerWidth="6" markerHeight="6" refX="{tip}" refY="5" orient="auto"'
+                deck = deck_of(
+                    self,
+                    f'<marker id="m" {size}>{form.format(color)}</marker>'
+                    '<path d="M0 0L100 0" stroke="#FF0000" marker-end="url(#m)"/>',
+                )
+                self.assertEqual(deck.find("//a:tailEnd/@type"), heads)
+                fills = deck.find("//p:grpSp/p:sp/p:spPr/a:solidFill")
+                self.assertEqual([color for fill in fills for color in deck.colors(fill)], drawn)
+
+    def test_patterns_show_what_lies_within_their_tile_and_begin_where_the_page_begins_them(self):
+        from PIL import Image
+
+        # Half of each line lies outside of its tile, so a quarter of the area is covered.
+        tile = (
+            '<pattern id="p" x="3" width="12" height="12" patternUnits="userSpaceOnUse" {}>'
+            '<path d="M0 0V12" stroke="#000000" stroke-width="6"/></pattern>'
+        )
+        shape = '<rect x="10" width="240" height="240" fill="url(#p)"/>'
+        for transform in ("", 'patternTransform="rotate(45)"'):
+            with self.subTest(transform):
+                deck = deck_of(self, tile.format(transform) + shape)
+                picture = Image.open(io.BytesIO(deck.archive.read("ppt/media/image1.png")))
+                alpha = picture.getchannel("A").histogram()
+                covered = sum(level * count for level, count in enumerate(alpha)) / 255 / sum(alpha)
+                self.assertAlmostEqual(covered, 0.25, 1)
+                self.assertEqual(len(deck.find("//a:tile")), int(not transform))
+                self.assertEqual(deck.find("//a:tile/@tx"), [] if transform else [str(5 * PIXEL)])
+
+    def test_a_pattern_of_one_picture_fills_a_shape_with_it(self):
+        from PIL import Image
+
+        file = io.BytesIO()
+        Image.new("RGB", (20, 20), "red").save(file, "PNG")
+        photo = '<pattern id="p" width="1" height="1"><image width="80" height="80" href="../images/a.png"/></pattern>'
+        deck = deck_of(self, photo + '<circle cx="50" cy="50" r="40" fill="url(#p)"/>', a_png=file.getvalue())
+        filled = Image.open(io.BytesIO(deck.archive.read("ppt/media/image1.png")))
+        self.assertEqual(filled.getpixel((80, 80)), (255, 0, 0, 255))
+        self.assertEqual(len(deck.find("//p:sp[.//@prst='ellipse']//a:blipFill/a:stretch")), 1)
 
     def test_clip_paths_cut_shapes_and_give_pictures_their_form(self):
         from PIL import Image
@@ -77,12 +117,18 @@ class Shapes(unittest.TestCase):
             clip + '<image id="photo" width="200" height="100" href="../images/a.png" clip-path="url(#c)"/>'
             '<rect id="out" x="200" width="50" height="50" clip-path="url(#c)"/>'
             '<rect id="in" x="40" y="40" width="9" height="9" clip-path="url(#c)"/>'
-            '<rect id="cut" width="50" height="50" clip-path="url(#c)"/>',
+            '<rect id="cut" width="50" height="50" clip-path="url(#c)"/>'
+            '<clipPath id="half" clipPathUnits="objectBoundingBox"><circle cx="0.25" cy="0.5" r="0.5"/></clipPath>'
+            '<image id="shared" width="200" height="100" href="../images/a.png" clip-path="url(#half)"/>'
+            '<g transform="rotate(30)"><image id="turned" width="200" height="100" href="../images/a.png"'
+            ' clip-path="url(#c)"/></g>',
             a_png=file.getvalue(),
         )
-        photo = deck.named("photo")
+        photo, shared, turned = map(deck.named, ("photo", "shared", "turned"))
+        self.assertEqual(turned.xpath(".//@rot | .//@prst | .//@r"), ["50000", str(30 * 60000), "ellipse"])
         self.assertEqual(photo.xpath(".//@prst"), ["ellipse"])
         self.assertEqual(dict(photo.find(".//a:srcRect", NAMES).attrib), {"r": "50000"})
+        self.assertEqual(dict(shared.find(".//a:srcRect", NAMES).attrib), {"r": "25000"})
         self.assertEqual(deck.find("//p:sp/p:nvSpPr/p:cNvPr/@name"), ["in", "cut"])
         self.assertEqual(len(deck.named("cut").findall(".//a:custGeom", NAMES)), 1)
 
@@ -95,9 +141,12 @@ class Shapes(unittest.TestCase):
         deck = deck_of(
             self,
             '<g id="card"><title>A card</title><rect width="9" height="9"/><g><text>a</text></g></g>'
-            '<g id="alone"><rect width="9" height="9"/></g><use id="again" href="#card"/>',
+            '<g id="alone"><rect width="9" height="9"/></g><use id="again" href="#card"/>'
+            '<g fill="red"><text id="loose">b</text><g transform="scale(2)"><path d="M0 0H9V9"/><text>c</text></g></g>',
         )
-        self.assertEqual(deck.find("/p:sld/p:cSld/p:spTree/*/*/p:cNvPr/@name"), ["card", "alone", "again"])
+        names = deck.find("/p:sld/p:cSld/p:spTree/*/*/p:cNvPr/@name")
+        self.assertEqual(names[:4], ["card", "alone", "again", "loose"])
+        self.assertRegex(names[4], "^Group")
         self.assertEqual(deck.find("//p:cNvPr[@name='card']/@descr")[0], "A card")
 
     def test_an_equal_picture_is_stored_once_and_a_large_one_is_made_smaller(self):

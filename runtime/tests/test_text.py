@@ -78,8 +78,9 @@ class Text(unittest.TestCase):
     def test_links_lead_where_the_page_says_and_only_to_the_web(self):
         deck = deck_of(
             self,
-            '<a href="https://example.org/a b"><text>Site</text></a><a href="file:///etc/passwd"><text>No</text></a>',
+            '<a href="https://example.org/a b"><text>Site</text></a><a href="file:///etc/passwd"><text>No</text></a>'
+            '<text>See <a href="https://example.org/b">this</a>, not <a href="file:///etc/passwd">that</a></text>',
         )
         targets = [relation.get("Target") for relation in deck.part("ppt/slides/_rels/slide1.xml.rels")]
-        self.assertIn("https://example.org/a%20b", targets)
+        self.assertLessEqual({"https://example.org/a%20b", "https://example.org/b"}, set(targets))
         self.assertFalse([target for target in targets if "passwd" in target])

@@ -4,7 +4,7 @@ from dataclasses import replace
 from typing import NamedTuple
 
 from ..svg.document import Document, Element, local_name, transform
-from ..svg.matrix import Matrix
+from ..svg.matrix import Matrix, translation
 from ..svg.path import Path, transformed
 from ..svg.style import Style
 from .geometry import Box, Frame, flattened, frame, path_bounds
@@ -131,8 +131,10 @@ def clipped_picture(picture: Picture, seen: Region) -> Picture | None:
     """The picture cropped to the seen box, in the shape of the clip path."""
     if seen.shows_all_of(picture.bounds):
         return picture
-    if picture.frame.turn or picture.frame.mirrored or picture.geometry != RECTANGLE:
+    if picture.geometry != RECTANGLE:
         return picture if seen.box.overlap(picture.bounds) else None
+    if picture.frame != Frame(picture.frame.box):
+        return _clipped_turned(picture, seen)
     whole = picture.frame.box
     if not whole.contains(seen.box, 0.5):
         area = intersection(rectangle_path(whole), seen.path)
@@ -151,6 +153,30 @@ def clipped_picture(picture: Picture, seen: Region) -> Picture | None:
         bottom + (whole.bottom - seen.box.bottom) * down,
     )
     return replace(picture, frame=Frame(seen.box), geometry=seen.geometry, crop=crop)
+
+
+def _clipped_turned(picture: Picture, seen: Region) -> Picture | None:
+    """Crops a turned picture as if it lay upright and the clip path had been turned the other way."""
+    matrix = picture.frame.matrix
+    upright = replace(picture, frame=Frame(picture.frame.box))
+    clipped = clipped_picture(upright, _seen_through(seen, matrix.inverse()))
+    if not clipped:
+        return None
+    place, box = frame(clipped.frame.box, matrix), clipped.frame.box
+    geometry = clipped.geometry
+    if isinstance(geometry, Outline):
+        geometry = Outline(transformed(geometry.path, translation(place.box.x - box.x, place.box.y - box.y)))
+    return replace(clipped, frame=place, geometry=geometry)
+
+
+def _seen_through(region: Region, matrix: Matrix) -> Region:
+    """The same area for someone who sees the page through `matrix`."""
+    path = transformed(region.path, matrix)
+    placed = frame(region.frame.box, matrix @ region.frame.matrix) if region.frame else None
+    if not placed or placed.turn % 180:
+        return area_region(path)
+    # All presets of clip paths look the same from behind and upside down.
+    return Region(path, path_bounds(path), region.preset, Frame(placed.box))
 
 
 def _inside(path: Path, area: Path) -> Path:

@@ -171,7 +171,7 @@ class _Drawer:
         items = self.children(element, here._replace(effects=()))
         _cast(items, here.effects)
         if element.get(MARK) is not None:
-            items, issues = native_items(element, items)
+            items, issues = native_items(element, items, self._label(element, here))
             self.issues += issues
         if element.get("data-pptx-placeholder") and element.getparent() is self._document.root and len(items) == 1:
             # Office programs know placeholders only outside of groups.

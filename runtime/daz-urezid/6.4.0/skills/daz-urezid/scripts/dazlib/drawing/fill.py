@@ -98,15 +98,23 @@ def _preset(name: str, items: list[Item], tile: Box) -> Pattern:
 def _tiles(items: list[Item], tile: Box, to_page: Matrix, target: Box) -> Tiles | None:
     """A picture of one tile, or of all that is seen of them on `target` when they don't lie upright."""
     back = to_page.inverse()
-    if not back or tile.width * tile.height * SHARPNESS**2 > MOST_PIXELS:
+    if not back:
         return None
-    picture = rasterized(items, tile, SHARPNESS)
-    if to_page.b == to_page.c == 0 and to_page.a > 0 and to_page.d > 0 and min(tile.width, tile.height) >= 1:
+    upright = to_page.b == to_page.c == 0 and to_page.a > 0 and to_page.d > 0
+    seen = frame(target, back).box
+    if upright and tile.contains(seen, 0.01):
+        return Tiles(rasterized(items, seen, _sharpness(seen)), target, repeated=False)
+    picture = rasterized(items, tile, _sharpness(tile))
+    if upright and min(tile.width, tile.height) >= 1 and _sharpness(tile) == SHARPNESS:
         return Tiles(picture, frame(tile, to_page).box, repeated=True)
-    sharpness = min(SHARPNESS, (MOST_PIXELS / max(1.0, target.width * target.height)) ** 0.5)
-    size = max(1, round(target.width * sharpness)), max(1, round(target.height * sharpness))
+    size = tuple(max(1, round(side * _sharpness(target))) for side in (target.width, target.height))
     from_pixels = translation(target.x, target.y) @ scaling(target.width / size[0], target.height / size[1])
     whole, high = png_size(picture)
     to_tile = scaling(whole / tile.width, high / tile.height) @ translation(-tile.x, -tile.y)
     laid = tiled(picture, size, to_tile @ back @ from_pixels)
     return Tiles(laid, target, repeated=False) if laid else None
+
+
+def _sharpness(box: Box) -> float:
+    """How many pixels a picture of `box` has for each pixel of the page."""
+    return min(SHARPNESS, (MOST_PIXELS / max(1.0, box.width * box.height)) ** 0.5)

@@ -23,7 +23,7 @@ def image_box(style: Style, page: Box, natural: tuple[float, float]) -> Box:
 
 def placed_picture(media: Media, element: Element, here: Context, label: Label, page: Box) -> Picture | None:
     box = image_box(here.style, page, (media.width, media.height))
-    if box.width <= 0 or box.height <= 0:
+    if min(box.width, box.height) <= 0 or not here.matrix.determinant:
         return None
     content = Box(0, 0, media.width, media.height)
     matrix = fitted(content, box, element.get("preserveAspectRatio"))

@@ -7,7 +7,7 @@ from ..svg.color import WHITE, Color
 from ..svg.matrix import Matrix, scaling, translation
 from ..svg.path import Path, transformed
 from .geometry import Box, flattened
-from .items import Item, Shape, leaves
+from .items import Item, Picture, Shape, leaves
 from .outline import drawn_path
 from .paint import main_color
 
@@ -40,6 +40,8 @@ def rasterized(items: Sequence[Item], window: Box, sharpness: float) -> bytes:
     )
     picture = Image.new("RGBA", (width, height), (*first.channels, 0))
     for shape in leaves(list(items)):
+        if isinstance(shape, Picture):
+            _lay_picture(picture, shape, scaling(1 / smoothing, 1 / smoothing) @ to_pixels)
         if not isinstance(shape, Shape):
             continue
         path = drawn_path(shape)
@@ -68,8 +70,7 @@ def tiled(tile: bytes, size: tuple[int, int], to_tile: Matrix) -> bytes | None:
         xs, ys = zip(*(to_tile.apply(x, y) for x in (0, size[0]) for y in (0, size[1])))
         left, top = (math.floor(min(places) / side) - 1 for places, side in zip((xs, ys), first.size))
         columns, rows = (
-            math.ceil(max(places) / side) + 1 - start
-            for places, side, start in zip((xs, ys), first.size, (left, top))
+            math.ceil(max(places) / side) + 1 - start for places, side, start in zip((xs, ys), first.size, (left, top))
         )
         if columns * rows > MOST_TILES or columns * rows * first.width * first.height > 4 * MOST_PIXELS:
             return None
@@ -84,6 +85,29 @@ def tiled(tile: bytes, size: tuple[int, int], to_tile: Matrix) -> bytes | None:
     buffer = io.BytesIO()
     picture.save(buffer, "PNG")
     return buffer.getvalue()
+
+
+def _lay_picture(canvas, picture: Picture, to_pixels: Matrix) -> None:
+    """Lays a picture where it belongs."""
+    from PIL import Image
+
+    box, back = picture.frame.box, (to_pixels @ picture.frame.matrix).inverse()
+    if not back:
+        return
+    with Image.open(io.BytesIO(picture.media)) as source:
+        left, top, right, bottom = picture.crop
+        edges = left * source.width, top * source.height, (1 - right) * source.width, (1 - bottom) * source.height
+        shown = source.convert("RGBA").crop(tuple(map(round, edges)))
+    # Made as small as it will be seen first, since the transform alone would leave out pixels.
+    sides = (
+        max(1, min(side, round(length * to_pixels.scale))) for side, length in zip(shown.size, (box.width, box.height))
+    )
+    shown = shown.resize(tuple(sides), Image.Resampling.LANCZOS)
+    a, b, c, d, e, f = scaling(shown.width / box.width, shown.height / box.height) @ translation(-box.x, -box.y) @ back
+    layer = shown.transform(canvas.size, Image.Transform.AFFINE, (a, c, e, b, d, f), Image.Resampling.BILINEAR)
+    alpha = layer.getchannel("A").point(lambda value: round(value * picture.opacity))
+    layer.putalpha(alpha)
+    canvas.alpha_composite(layer)
 
 
 def _mask(path: Path, to_pixels: Matrix, size: tuple[int, int], pen_width: float | None):

@@ -6,7 +6,7 @@ from ..drawing.items import TextBox
 from .chart import Axis, Marks
 from .chart_drawing import ChartDrawing, font_of
 from .chart_series import Spot
-from .number_text import format_of, value_in
+from .number_text import format_of, units_of, written_number
 from .payload import squeezed
 from .scale import Scale
 
@@ -43,10 +43,10 @@ def value_axis(drawing: ChartDrawing, scale: Scale, span: tuple[float, float], v
 
     `span` is where the categories begin and end, `values` what must find room.
     """
-    ticks = _ticks(drawing, scale, span)
+    ticks, code = _ticks(drawing, scale, span)
     if ticks:
         places = [value for value, _ in ticks]
-        axis = Axis(font_of(ticks[0][1]), number_format=format_of((text.text, value) for value, text in ticks))
+        axis = Axis(font_of(ticks[0][1]), number_format=code)
         drawing.take(text for _, text in ticks)
     else:
         lines = sorted(scale.value(drawing.level(line.bounds)) for line in drawing.lines_across(*span))
@@ -66,16 +66,18 @@ def value_axis(drawing: ChartDrawing, scale: Scale, span: tuple[float, float], v
     return axis
 
 
-def _ticks(drawing: ChartDrawing, scale: Scale, span: tuple[float, float]) -> list[tuple[float, TextBox]]:
-    """The labels of an axis: numbers that stand at their own height, beside the chart."""
-    found = []
-    for text in drawing.texts:
-        value = value_in(text.text)
-        outside = not span[0] <= drawing.along(text.ink) <= span[1]
-        if value is not None and outside and abs(drawing.level(text.ink) - scale.at(value)) <= 7:
-            found.append((value, text))
-    found.sort(key=lambda tick: tick[0])
-    return found if len(found) >= 2 and format_of((text.text, value) for value, text in found) else []
+def _ticks(drawing: ChartDrawing, scale: Scale, span: tuple[float, float]) -> tuple[list[tuple[float, TextBox]], str]:
+    """The labels of an axis, which are numbers that stand at their own height beside the chart, and their format."""
+    beside = [text for text in drawing.texts if not span[0] <= drawing.along(text.ink) <= span[1]]
+    for unit in units_of([text.text for text in beside]):
+        numbers = ((written_number(text.text), text) for text in beside)
+        ticks = [(number.value * unit.size, text) for number, text in numbers if number]
+        ticks = [tick for tick in ticks if abs(drawing.level(tick[1].ink) - scale.at(tick[0])) <= 7]
+        ticks.sort(key=lambda tick: tick[0])
+        code = format_of([(text.text, value) for value, text in ticks], unit) if len(ticks) >= 2 else None
+        if code:
+            return ticks, code
+    return [], ""
 
 
 def read_value_labels(
@@ -87,20 +89,7 @@ def read_value_labels(
 ) -> None:
     """Labels that show each value where an office chart can put them; `places` are the words to choose from."""
     shown = [(value, spot) for value, spot in zip(values, spots) if value is not None and spot]
-    labels: list[TextBox] = []
-    for value, spot in shown:
-        near = [
-            text
-            for text in drawing.texts
-            if text not in labels
-            and (number := value_in(text.text)) is not None
-            and abs(number - value) <= max(0.06, 0.006 * abs(value))
-            and abs(drawing.along(text.ink) - spot.along) <= 16
-        ]
-        if not near:
-            return
-        labels.append(min(near, key=lambda text: abs(drawing.level(text.ink) - spot.tip)))
-    code = format_of((label.text, value) for label, (value, _) in zip(labels, shown))
+    labels, code = _labels_of(drawing, shown)
 
     def miss(place: str) -> float:
         return median(
@@ -108,10 +97,33 @@ def read_value_labels(
             for label, (_, spot) in zip(labels, shown)
         )
 
-    place = min(places, key=miss, default="")
-    if code and place and miss(place) <= FARTHEST_LABEL:
+    place = min(places, key=miss, default="") if code else ""
+    if place and miss(place) <= FARTHEST_LABEL:
         drawing.take(labels)
         marks.label, marks.label_format, marks.label_place = font_of(labels[0]), code, place
+
+
+def _labels_of(drawing: ChartDrawing, shown: Sequence[tuple[float, Spot]]) -> tuple[list[TextBox], str]:
+    """The nearest text to each value that shows it, and their common format."""
+    for unit in units_of([text.text for text in drawing.texts]):
+        left = [(number, text) for text in drawing.texts if (number := written_number(text.text))]
+        labels: list[TextBox] = []
+        for value, spot in shown:
+            near = [
+                pair
+                for pair in left
+                if pair[0].shows(value, unit) and abs(drawing.along(pair[1].ink) - spot.along) <= FARTHEST_LABEL
+            ]
+            if not near:
+                break
+            nearest = min(near, key=lambda pair: abs(drawing.level(pair[1].ink) - spot.tip))
+            left = [pair for pair in left if pair is not nearest]
+            labels.append(nearest[1])
+        else:
+            code = format_of([(label.text, value) for label, (value, _) in zip(labels, shown)], unit)
+            if code:
+                return labels, code
+    return [], ""
 
 
 def _label_level(drawing: ChartDrawing, label: TextBox, spot: Spot, place: str) -> float:

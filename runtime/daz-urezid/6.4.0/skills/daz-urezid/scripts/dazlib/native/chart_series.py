@@ -177,12 +177,13 @@ def _bar_marks(bars: Sequence[Shape | None]) -> Marks:
 
 def _lines(data: ChartData, drawing: ChartDrawing, centers: Sequence[float]) -> DrawnSeries | None:
     """Lines (or areas) with a point at each category, as high as its value."""
+    fewest = min(sum(value is not None for value in series.values) for series in data.series)
     found = [
         (shape, points)
         for shape in drawing.shapes
         if isinstance(shape.geometry, Outline)
         and bool(shape.fill) == (data.kind == "area")
-        and (points := _points_at(shape.geometry.path, centers))
+        and sum(map(bool, points := _points_at(shape.geometry.path, centers))) >= max(1, fewest)
     ]
     count = len(data.series)
     # Lines may be drawn in another order than their series are given.
@@ -191,25 +192,28 @@ def _lines(data: ChartData, drawing: ChartDrawing, centers: Sequence[float]) -> 
             [point if value is not None else None for point, value in zip(points, series.values)]
             for series, (_, points) in zip(data.series, chosen)
         ]
-        scale = scale_through(
-            [
-                (value, spot.tip)
-                for series, row in zip(data.series, spots)
-                for value, spot in zip(series.values, row)
-                if spot
-            ],
-            THIN,
-        )
-        if scale and len(chosen) == count:
-            return DrawnSeries(scale, [_line_marks(drawing, shape, points) for shape, points in chosen], spots)
+        pairs = [
+            (value, spot)
+            for series, row in zip(data.series, spots)
+            for value, spot in zip(series.values, row)
+            if value is not None
+        ]
+        if len(chosen) < count or not all(spot for _, spot in pairs):
+            continue
+        if scale := scale_through([(value, spot.tip) for value, spot in pairs], THIN):
+            marks = [_line_marks(drawing, shape, row, centers) for (shape, _), row in zip(chosen, spots)]
+            return DrawnSeries(scale, marks, spots)
     return None
 
 
-def _points_at(path: Path, centers: Sequence[float]) -> list[Spot] | None:
-    """The point of a line at each category. An area's edge passes twice; there it is the point away from its foot."""
+def _points_at(path: Path, centers: Sequence[float]) -> list[Spot | None]:
+    """The point of a line at each category, if it has one there.
+
+    An area's edge passes twice; there it is the point away from its foot.
+    """
     points = [Spot(x, y, y) for *_, x, y in (segment for segment in path if len(segment) > 1)]
     foot = max(point.tip for point in points)
-    found = [
+    return [
         max(
             (point for point in points if abs(point.along - center) <= 2),
             key=lambda point: foot - point.tip,
@@ -217,10 +221,9 @@ def _points_at(path: Path, centers: Sequence[float]) -> list[Spot] | None:
         )
         for center in centers
     ]
-    return found if all(found) else None
 
 
-def _line_marks(drawing: ChartDrawing, line: Shape, points: Sequence[Spot]) -> Marks:
+def _line_marks(drawing: ChartDrawing, line: Shape, spots: Sequence[Spot | None], centers: Sequence[float]) -> Marks:
     stroke = line.stroke
     drawing.take([line])
     if line.fill:
@@ -231,7 +234,7 @@ def _line_marks(drawing: ChartDrawing, line: Shape, points: Sequence[Spot]) -> M
             if shape.stroke
             and not shape.fill
             and isinstance(shape.geometry, Outline)
-            and _points_at(shape.geometry.path, [point.along for point in points]) == points
+            and _points_at(shape.geometry.path, centers) == _points_at(line.geometry.path, centers)
         ]
         drawing.take(edges)
         stroke = next((edge.stroke for edge in edges), stroke)
@@ -240,6 +243,7 @@ def _line_marks(drawing: ChartDrawing, line: Shape, points: Sequence[Spot]) -> M
         stroke,
         smooth=any(len(step) == 7 for step in line.geometry.path),
     )
+    points = [spot for spot in spots if spot]
     dots = [
         shape
         for shape in drawing.shapes

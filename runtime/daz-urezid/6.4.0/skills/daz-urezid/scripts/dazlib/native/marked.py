@@ -14,7 +14,7 @@ MARK = "data-pptx-replace-with"
 KINDS = {"table": (read_table, fit_table), "chart": (read_chart, fit_chart)}
 
 
-def native_items(element: Element, drawn: Sequence[Item]) -> tuple[list[Item], list[Issue]]:
+def native_items(element: Element, drawn: Sequence[Item], label: Label) -> tuple[list[Item], list[Issue]]:
     """The native object and what of the drawing stays beside it; the drawing alone if the data can't be used."""
     kind = element.get(MARK)
     read, fit = KINDS.get(kind, (None, None))
@@ -28,7 +28,7 @@ def native_items(element: Element, drawn: Sequence[Item]) -> tuple[list[Item], l
     declared = numbers(element.get("data-pptx-bounds"))
     bounds = Box(*declared) if len(declared) == 4 else union(part.bounds for part in parts) or Box(100, 100, 600, 360)
     fitted = fit(data, parts, bounds)
-    native = Native(Label(kind.title()), Frame(fitted.box), fitted.content)
+    native = Native(Label(label.name or kind.title(), label.description), Frame(fitted.box), fitted.content)
     return [*fitted.behind, native, *fitted.before], []
 
 

@@ -9,7 +9,7 @@ from ..drawing.items import Item, Run, Shape, TextBox
 from ..drawing.paint import main_color
 from ..svg.color import Color
 from .chart_drawing import font_of
-from .number_text import value_in
+from .number_text import written_number
 from .payload import squeezed
 
 SLACK = 8.0
@@ -41,7 +41,7 @@ def unread(drawn: Sequence[Item], words: Iterable[object], bounds: Box) -> Unrea
     for item in drawn:
         if isinstance(item, Shape) and item.fill and item.bounds.grown(SLACK).contains(whole):
             behind.append(item)
-        elif isinstance(item, TextBox) and squeezed(item.text) not in known and value_in(item.text) is None:
+        elif isinstance(item, TextBox) and squeezed(item.text) not in known and not written_number(item.text):
             before.append(item)
         else:
             own.append(item)

@@ -91,7 +91,8 @@ def _add_slide(
     relations.to("slideLayout", f"../slideLayouts/slideLayout{layout_number(slide.role)}.xml")
     writer = ShapeWriter(package, palette, relations)
     background = ""
-    if ground:
+    # A page without a ground is white, whatever the others are.
+    if ground := ground or (WHITE if palette.ground != WHITE else None):
         fill = paint_xml(ground, Frame(Box(0, 0, canvas.width, canvas.height)), palette, writer.embed)
         background = f"<p:bg><p:bgPr>{fill}<a:effectLst/></p:bgPr></p:bg>"
     tree = writer.tree(slide.drawing.items)

@@ -21,6 +21,11 @@ class Palette(NamedTuple):
     references: dict[str, str]
     """From colours to the names by which slides refer to them."""
 
+    @property
+    def ground(self) -> Color:
+        """Of slides that say nothing else."""
+        return Color(self.colors["dk1" if self.dark else "lt1"])
+
     def xml(self, color: Color) -> str:
         name = self.references.get(color.rgb)
         tag, value = ("schemeClr", name) if name else ("srgbClr", color.rgb)

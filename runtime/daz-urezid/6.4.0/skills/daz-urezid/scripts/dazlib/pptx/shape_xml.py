@@ -65,7 +65,8 @@ class ShapeWriter:
         return self._relations.to("image", f"../media/{self._package.add_picture(data, extension)}")
 
     def tree(self, items: list[Item]) -> str:
-        return f"<p:spTree>{EMPTY_TREE}{''.join(map(self.item, items))}</p:spTree>"
+        parts = (part for item in items for part in _with_free_tables(item))
+        return f"<p:spTree>{EMPTY_TREE}{''.join(map(self.item, parts))}</p:spTree>"
 
     def item(self, item: Item) -> str:
         match item:
@@ -173,6 +174,25 @@ class ShapeWriter:
         book_id = relations.to("package", f"../embeddings/{self._package.add_workbook(workbook(native.content.data))}")
         chart = ChartWriter(native.content, native.frame, self._palette, writer._text, writer.embed).xml(book_id)
         return self._relations.to("chart", f"../charts/{self._package.add_chart(chart, relations)}")
+
+
+def _with_free_tables(item: Item) -> list[Item]:
+    """PowerPoint can't group tables: a group around one becomes two, behind and before it."""
+    if not isinstance(item, Group):
+        return [item]
+    parts: list[Item] = []
+    together: list[Item] = []
+    for part in (part for child in item.children for part in _with_free_tables(child)):
+        if isinstance(part, Native) and isinstance(part.content, Table):
+            parts += [*_regrouped(item, together), part]
+            together = []
+        else:
+            together.append(part)
+    return [*parts, *_regrouped(item, together)] if parts else [item]
+
+
+def _regrouped(group: Group, children: list[Item]) -> list[Item]:
+    return [Group(group.label, children)] if len(children) > 1 else children
 
 
 def _kind(item: Item) -> str:

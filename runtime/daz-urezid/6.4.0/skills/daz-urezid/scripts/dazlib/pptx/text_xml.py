@@ -10,6 +10,8 @@ from .xml import emu, escaped, per_100000, points
 ALIGN = {"middle": "ctr", "end": "r"}
 DRAWN_SMALLER = 2 / 3
 """Office programs draw raised and lowered text at about this share of its size."""
+WIDEST = 51_206_400
+"""No office program indents text farther."""
 KEEP_COLOR = (
     '<a:extLst><a:ext uri="{A12FA001-AC4F-418D-AE19-62706E023703}"><ahyp:hlinkClr'
     ' xmlns:ahyp="http://schemas.microsoft.com/office/drawing/2018/hyperlinkcolor" val="tx"/></a:ext></a:extLst>'
@@ -75,7 +77,8 @@ class TextWriter:
 def _paragraph_properties(paragraph: Paragraph, in_placeholder: bool) -> str:
     attributes = f' algn="{ALIGN.get(paragraph.align, "l")}"'
     if in_placeholder or paragraph.indent or paragraph.first_indent:
-        attributes = f' marL="{emu(paragraph.indent)}" indent="{emu(paragraph.first_indent)}"' + attributes
+        indent, first = (max(-WIDEST, min(WIDEST, emu(room))) for room in (paragraph.indent, paragraph.first_indent))
+        attributes = f' marL="{max(0, indent)}" indent="{first}"' + attributes
     spacing = (
         f'<a:lnSpc><a:spcPct val="{per_100000(paragraph.spacing)}"/></a:lnSpc>'
         if abs(paragraph.spacing - 1) > 0.004
