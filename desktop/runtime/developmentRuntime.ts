@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs"
 import { join, resolve } from "node:path"
-import { jsonText, replaceFile } from "../storage/replaceFile.ts"
+import { jsonText, replaceFile } from "../files/replaceFile.ts"
 import { describeSkillPack, SKILL_PACK_VERSION } from "./skillPack/describeSkillPack.ts"
 
 const ownSources = resolve(import.meta.dirname, "../..")

@@ -1,7 +1,7 @@
 import type { ProjectEvent, ProjectSnapshot } from "@vantelo/contracts/project"
 import { dualWrite, dualWriteRules } from "./dualWrite.ts"
 import { loadProject } from "./loadProject.ts"
-import { canonicalProjectFolder } from "./paths.ts"
+import { canonicalProjectFolder } from "../files/paths.ts"
 import type { ProductDatabase } from "./ProductDatabase.ts"
 import { isEventOf, isSameProject } from "./projectIdentity.ts"
 import { parseStateChange, type ProjectStateChange } from "./ProjectStateChange.ts"

@@ -5,7 +5,7 @@ import { someId } from "@vantelo/contracts/testing/samples"
 import { describe, expect, it } from "vitest"
 import { LocalProjectFileStore, MAX_SOURCE_SIZE, PROJECT_DIRECTORIES } from "./LocalProjectFileStore.ts"
 import { projectSnapshotText, writeProjectSnapshotAt } from "./projectSnapshotFile.ts"
-import { sanitizeFilename } from "./sanitizeFilename.ts"
+import { sanitizeFilename } from "../files/sanitizeFilename.ts"
 import { nextState, projectFileText, temporaryStorage } from "./testing/temporaryStorage.ts"
 
 describe("a project folder", () => {

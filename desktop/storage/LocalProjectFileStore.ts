@@ -3,11 +3,11 @@ import { unlinkSync } from "node:fs"
 import { constants, copyFile, link, mkdir, open, readdir, realpath, rm, stat, unlink } from "node:fs/promises"
 import { basename, dirname, isAbsolute, join, resolve } from "node:path"
 import { projectSnapshotSchema, type ProjectSnapshot } from "@vantelo/contracts/project"
-import { flushFolder } from "./flushFolder.ts"
-import { onceReleased } from "./onceReleased.ts"
-import { isInside, samePath } from "./paths.ts"
+import { flushFolder } from "../files/flushFolder.ts"
+import { onceReleased } from "../files/onceReleased.ts"
+import { isInside, samePath } from "../files/paths.ts"
 import { writeProjectSnapshotAt } from "./projectSnapshotFile.ts"
-import { sanitizeFilename, splitFilename, WINDOWS_RESERVED_NAME } from "./sanitizeFilename.ts"
+import { sanitizeFilename, splitFilename, WINDOWS_RESERVED_NAME } from "../files/sanitizeFilename.ts"
 
 export const PROJECT_DIRECTORIES = [
   "sources/originals",

@@ -1,6 +1,6 @@
 import { realpathSync, statSync } from "node:fs"
 import { dirname, join } from "node:path"
-import { samePath } from "./paths.ts"
+import { samePath } from "../files/paths.ts"
 
 /**
  * Finds a file that a workflow has left in a directory of the project's folder. It must really lie there: a link that

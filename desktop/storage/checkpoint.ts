@@ -3,7 +3,7 @@ import { dirname, isAbsolute, join } from "node:path"
 import { projectSnapshotSchema, type ProjectSnapshot, type ProjectStatus } from "@vantelo/contracts/project"
 import { requireArtifactFile } from "./artifactFile.ts"
 import { pageFile } from "./pageFiles.ts"
-import { canonicalProjectFolder, samePath } from "./paths.ts"
+import { canonicalProjectFolder, samePath } from "../files/paths.ts"
 import type { ProductDatabase, Row } from "./ProductDatabase.ts"
 import { PROJECT_FILE, projectSnapshotText } from "./projectSnapshotFile.ts"
 

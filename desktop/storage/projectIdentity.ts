@@ -1,5 +1,5 @@
 import type { ProjectEvent, ProjectSnapshot } from "@vantelo/contracts/project"
-import { samePath } from "./paths.ts"
+import { samePath } from "../files/paths.ts"
 
 /** What a store asks of the records that it is to save together. */
 

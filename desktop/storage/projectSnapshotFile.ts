@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto"
 import { realpathSync } from "node:fs"
 import { join } from "node:path"
 import { projectSnapshotSchema, type ProjectSnapshot } from "@vantelo/contracts/project"
-import { samePath } from "./paths.ts"
-import { jsonText, prepareReplacement, type Replacement } from "./replaceFile.ts"
+import { samePath } from "../files/paths.ts"
+import { jsonText, prepareReplacement, type Replacement } from "../files/replaceFile.ts"
 
 /** `project.json`, the copy of the project's record in its own folder. */
 export const PROJECT_FILE = "project.json"

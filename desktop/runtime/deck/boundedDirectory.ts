@@ -1,6 +1,6 @@
 import { realpath } from "node:fs/promises"
 import { join } from "node:path"
-import { isInside } from "../../storage/paths.ts"
+import { isInside } from "../../files/paths.ts"
 import { DazUrezidAdapterError } from "../DazUrezidAdapterError.ts"
 
 /** The path, without links, of a folder that has to lie inside the project. */

@@ -1,5 +1,5 @@
 import * as z from "zod"
-import { samePath } from "../../storage/paths.ts"
+import { samePath } from "../../files/paths.ts"
 import { countFits, issueCategorySchema, type ReportRule, requireRules } from "./reportSchemas.ts"
 
 const fingerprint = z.object({ digest: z.string(), file_count: z.int() })

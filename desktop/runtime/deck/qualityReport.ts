@@ -1,6 +1,6 @@
 import type { QualityCheckIssue } from "@vantelo/contracts/quality"
 import * as z from "zod"
-import { samePath } from "../../storage/paths.ts"
+import { samePath } from "../../files/paths.ts"
 import { countFits, issueCategorySchema, type ReportIssue, type ReportRule, requireRules } from "./reportSchemas.ts"
 
 /** What the quality checker writes about all pages of a project. */

@@ -1,6 +1,6 @@
 import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises"
 import { join, parse, resolve } from "node:path"
-import { isInside } from "../../storage/paths.ts"
+import { isInside } from "../../files/paths.ts"
 import { exists, isPresent } from "../presence.ts"
 import { requireAbsolute } from "../requireAbsolute.ts"
 

@@ -1,6 +1,6 @@
 import { lstat, mkdir, rename, rm } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
-import { isInside } from "../../storage/paths.ts"
+import { isInside } from "../../files/paths.ts"
 import { isPresent } from "../presence.ts"
 import { copyDirectoryConcurrent } from "../trees/copyDirectoryConcurrent.ts"
 import { type RuntimeComponent, VanteloRuntimeBootstrapError } from "./VanteloRuntimeBootstrapError.ts"

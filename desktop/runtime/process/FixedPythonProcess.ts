@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises"
 import { resolve } from "node:path"
-import { isInside } from "../../storage/paths.ts"
+import { isInside } from "../../files/paths.ts"
 import { requireAbsolute } from "../requireAbsolute.ts"
 import type { EndedProcess } from "./EndedProcess.ts"
 import { requireIntegerFrom } from "./requireIntegerFrom.ts"

@@ -1,6 +1,6 @@
 import { join } from "node:path"
 import type { TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
-import { canonicalProjectFolder } from "../../storage/paths.ts"
+import { canonicalProjectFolder } from "../../files/paths.ts"
 import {
   FixedPythonProcess,
   type FixedProcessResult,

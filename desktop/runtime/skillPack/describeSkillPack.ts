@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto"
-import { jsonText } from "../../storage/replaceFile.ts"
+import { jsonText } from "../../files/replaceFile.ts"
 import { scanFiles, treeDigest } from "../trees/skillTree.ts"
 
 export const SKILL_PACK_VERSION = "6.4.0"

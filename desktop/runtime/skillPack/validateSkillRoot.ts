@@ -1,6 +1,6 @@
 import { realpath, stat } from "node:fs/promises"
 import { join } from "node:path"
-import { isInside, samePath } from "../../storage/paths.ts"
+import { isInside, samePath } from "../../files/paths.ts"
 import { DazUrezidAdapterError } from "../DazUrezidAdapterError.ts"
 import { computeDazUrezidTreeSha256 } from "../trees/skillTree.ts"
 import type { DazUrezidVersion } from "./dazUrezidManifestSchema.ts"

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, renameSync } from "node:fs"
 import { dirname } from "node:path"
-import { jsonText, replaceFile } from "../../storage/replaceFile.ts"
+import { jsonText, replaceFile } from "../../files/replaceFile.ts"
 
 /**
  * Named values in a JSON file. Every call reads the file anew and every change replaces it whole, in one step: so nothing

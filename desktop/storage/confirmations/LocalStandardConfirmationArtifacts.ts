@@ -4,7 +4,7 @@ import { strategistResultSchema, type StrategistResult } from "@vantelo/contract
 import { templateSelectionReceiptSchema, type TemplateSelectionReceipt } from "@vantelo/contracts/confirmUiStrategy"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { requireArtifactFile } from "../artifactFile.ts"
-import { canonicalProjectFolder, samePath } from "../paths.ts"
+import { canonicalProjectFolder, samePath } from "../../files/paths.ts"
 import { atomicWriteJson } from "./atomicWriteJson.ts"
 import { builtInDirections, templateDirection, type TemplateAdaptation } from "./designDirections.ts"
 import {

@@ -2,7 +2,7 @@ import { confirmationRecordSchema, type ConfirmationRecord } from "@vantelo/cont
 import { projectEventSchema, type ProjectEvent, type ProjectSnapshot } from "@vantelo/contracts/project"
 import { dualWrite, dualWriteRules } from "../dualWrite.ts"
 import { loadProject } from "../loadProject.ts"
-import { canonicalProjectFolder } from "../paths.ts"
+import { canonicalProjectFolder } from "../../files/paths.ts"
 import type { ProductDatabase } from "../ProductDatabase.ts"
 import { isEventOf, isEventOfSession, isSameProject } from "../projectIdentity.ts"
 import { hasOwnEvents, parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto"
 import { lstatSync } from "node:fs"
 import { basename, dirname, join } from "node:path"
-import { jsonText, replaceFile } from "../replaceFile.ts"
+import { jsonText, replaceFile } from "../../files/replaceFile.ts"
 
 /** Replaces a document of the confirmation UI, or creates it. The UI reads the old one or the new one, never a part. */
 export const atomicWriteJson = (target: string, value: unknown): void => {

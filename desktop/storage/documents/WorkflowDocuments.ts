@@ -1,8 +1,8 @@
 import { lstatSync, readFileSync, realpathSync, statSync } from "node:fs"
 import { dirname, isAbsolute, join } from "node:path"
 import { projectSnapshotSchema, type ProjectSnapshot, type WorkflowType } from "@vantelo/contracts/project"
-import { flushFolder } from "../flushFolder.ts"
-import { jsonText, replaceFile } from "../replaceFile.ts"
+import { flushFolder } from "../../files/flushFolder.ts"
+import { jsonText, replaceFile } from "../../files/replaceFile.ts"
 
 /** A JSON document that a workflow keeps at one place in each of its project folders. */
 export interface WorkflowDocument<Content> {

@@ -3,7 +3,7 @@ import { exportVersionSchema, type ExportVersion } from "@vantelo/contracts/expo
 import { projectSnapshotSchema, type ProjectSnapshot } from "@vantelo/contracts/project"
 import type { QualityRun } from "@vantelo/contracts/quality"
 import { dualWrite, dualWriteRules } from "../dualWrite.ts"
-import { canonicalProjectFolder } from "../paths.ts"
+import { canonicalProjectFolder } from "../../files/paths.ts"
 import type { ProductDatabase } from "../ProductDatabase.ts"
 import { isSameProject, requireProjectId } from "../projectIdentity.ts"
 import { hasOwnEvents, parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"

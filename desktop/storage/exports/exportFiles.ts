@@ -3,8 +3,8 @@ import { closeSync, fsync, lstatSync, mkdirSync, openSync, renameSync, rmSync } 
 import { basename, join } from "node:path"
 import { promisify } from "node:util"
 import { exportArtifactResultSchema, exportVersionPaths, type ExportVersion } from "@vantelo/contracts/export"
-import { flushFolder } from "../flushFolder.ts"
-import { onceReleased } from "../onceReleased.ts"
+import { flushFolder } from "../../files/flushFolder.ts"
+import { onceReleased } from "../../files/onceReleased.ts"
 import type { OnFailure } from "../transaction.ts"
 
 /**

@@ -7,7 +7,7 @@ import {
   type QualityRun,
 } from "@vantelo/contracts/quality"
 import { dualWrite, dualWriteRules } from "../dualWrite.ts"
-import { canonicalProjectFolder } from "../paths.ts"
+import { canonicalProjectFolder } from "../../files/paths.ts"
 import type { ProductDatabase } from "../ProductDatabase.ts"
 import { isSameProject, requireProjectId } from "../projectIdentity.ts"
 import { hasOwnEvents, parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"

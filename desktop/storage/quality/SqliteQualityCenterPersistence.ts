@@ -11,7 +11,7 @@ import {
 } from "@vantelo/contracts/quality"
 import { requireArtifactFile } from "../artifactFile.ts"
 import { loadProject } from "../loadProject.ts"
-import { canonicalProjectFolder } from "../paths.ts"
+import { canonicalProjectFolder } from "../../files/paths.ts"
 import type { ProductDatabase } from "../ProductDatabase.ts"
 import { appendProjectEvent } from "../SqliteProjectEventRepository.ts"
 import { findProject } from "../SqliteProjectRepository.ts"
