@@ -1,36 +1,39 @@
-/** The application's first code: its start, step by step. */
-import { startupMetrics } from "./app/telemetry.ts"
+/**
+ * The application's first code: its start, step by step. What shows the windows and the engine take longest, so they
+ * start before everything else has even loaded.
+ */
+import { startupMetrics } from "./app/startupMetrics.ts"
 import { beforeQuitting, registerApplicationEvents } from "./app/applicationEvents.ts"
-import { engineSecrets, startEngine, stopEngine } from "./app/engineServer.ts"
+import { startEngine, stopEngine } from "./app/engineServer.ts"
 import { openApplication } from "./app/openApplication.ts"
-import { openMainWindows } from "./app/openMainWindows.ts"
 import { tidyStoreFiles } from "./app/tidyStoreFiles.ts"
 import { preferAppEnv } from "./shell/environment/preferAppEnv.ts"
 import { startNetLog } from "./shell/logs/networkLog.ts"
-import { registerRendererProtocol } from "./shell/windows/pages/rendererProtocol.ts"
-import { setSensitiveValues } from "./shell/windows/recoveryHandlers.ts"
-import { registerWindowChannels } from "./shell/windows/registerWindowChannels.ts"
+import { useSystemNetwork } from "./shell/sidecar/networkAccess.ts"
+import { freePort } from "./shell/system/freePort.ts"
 
 const { host, logger, userData } = openApplication()
 
 const start = async () => {
-  // What shows the windows starts while the login shell is asked, and the engine side by side with it.
+  const sparePort = await freePort()
+  // Starts side by side with the login shell, and the engine with both. Nothing may wait until all three are under way.
   const ready = host.app.start()
   preferAppEnv(userData)
   registerApplicationEvents(host)
-  beforeQuitting(host, stopEngine)
-  const engine = startEngine(logger)
+  const isQuitting = beforeQuitting(host, stopEngine)
+  const engine = startEngine(logger, sparePort)
+  useSystemNetwork(logger)
+  const windows = import("./app/openMainWindows.ts")
   await ready
   startupMetrics.mark("main-ready")
 
   await tidyStoreFiles(logger)
-  registerRendererProtocol()
-  registerWindowChannels()
-  setSensitiveValues(engineSecrets)
+  const { openMainWindows, servePages } = await windows
+  servePages()
   await startNetLog().catch((error: unknown) => logger.warn("failed to start net log", { error }))
   await engine
   startupMetrics.mark("server-ready")
-  await openMainWindows()
+  if (!isQuitting()) await openMainWindows()
 }
 
 const giveUp = (error: unknown) => {

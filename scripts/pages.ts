@@ -5,7 +5,7 @@ import { root } from "./step.ts"
 const changed = (file: string) => statSync(join(root, file), { throwIfNoEntry: false })?.mtimeMs ?? 0
 
 const newest = (pattern: string) =>
-  globSync(pattern, { cwd: root, exclude: (path) => /node_modules|dist/.test(path) })
+  globSync(pattern, { cwd: root, exclude: ["**/node_modules", "**/dist"] })
     .map(changed)
     .reduce((one, other) => Math.max(one, other), 0)
 

@@ -140,7 +140,9 @@ const ensurePrograms = () => {
 
 const handOver = (located, [script, ...args]) => {
   const settings = located.filter((program) => program.setting).map(({ setting, place }) => [setting, place])
-  const env = { ...process.env, PATH: path, ...Object.fromEntries(settings) }
+  // Where `prepareRun.ts` has it. Set before Node starts, it also spares Node the loading of its TypeScript compiler.
+  const compiled = { NODE_COMPILE_CACHE: join(root, ".cache", "compiled") }
+  const env = { ...process.env, PATH: path, ...compiled, ...Object.fromEntries(settings) }
   const node = join(root, "node_modules", "node", "bin", windows ? "node.exe" : "node")
   const child = spawn(node, [join(root, script), ...args], { stdio: "inherit", env })
   process.on("SIGINT", () => {}) // the terminal sends it to the child too: wait for its end

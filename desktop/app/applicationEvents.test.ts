@@ -8,13 +8,15 @@ it("the end waits for what has to stop, however often it is asked for, and comes
   const notes: string[] = []
   const app = Object.assign(new Emitter<ApplicationEvents>(), { quit: () => notes.push("quit") })
   const stopped = Promise.withResolvers<void>()
-  beforeQuitting({ app } as unknown as Host, () => {
+  const isQuitting = beforeQuitting({ app } as unknown as Host, () => {
     notes.push("stop")
     return stopped.promise
   })
   const attempt = () => app.emit("before-quit", { hold: () => notes.push("held") })
+  expect(isQuitting()).toBe(false)
   attempt()
   attempt()
+  expect(isQuitting()).toBe(true)
   await settled()
   expect(notes.splice(0)).toEqual(["held", "stop", "held"])
   stopped.reject(new Error("It hangs"))

@@ -1,9 +1,7 @@
 import type { Host } from "../host/Host.ts"
 import { getLogger } from "../shell/logs/initLogging.ts"
 import { write } from "../shell/logs/runLog.ts"
-import { normalizeErrorCode } from "../shell/telemetry/createVanteloTelemetry.ts"
 import { getLastFocusedWindow, setAppQuitting } from "../shell/windows/mainWindows.ts"
-import { telemetry } from "./telemetry.ts"
 
 /** Answers what happens to the application as a whole, from another start of it to its end. */
 export const registerApplicationEvents = ({ app }: Host): void => {
@@ -14,20 +12,24 @@ export const registerApplicationEvents = ({ app }: Host): void => {
   })
   app.on("child-process-gone", (details) => {
     write("utility", "child process gone", details, "error")
-    recordLoss("app.child-process-gone", details.type)
+    void recordLoss("app.child-process-gone", details.type)
   })
   app.on("render-process-gone", (window, details) => {
     write("window", "app render process gone", { url: window.url(), details }, "error")
-    recordLoss("app.render-process-gone", details.reason)
+    void recordLoss("app.render-process-gone", details.reason)
   })
   for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => app.quit())
 }
 
-const recordLoss = (operation: string, code: string) =>
-  telemetry.record({ operation, result: "failure", errorCode: normalizeErrorCode(code) ?? "UNKNOWN" })
+/** Hardly ever needed, and too heavy to load before the windows. */
+const recordLoss = async (operation: string, code: string) =>
+  (await import("./telemetry.ts")).recordLoss(operation, code)
 
-/** Has the application end in order, whatever ends it: the last window, a signal, a restart. The end waits for `stop`. */
-export const beforeQuitting = ({ app }: Host, stop: () => Promise<void>): void => {
+/**
+ * Has the application end in order, whatever ends it: the last window, a signal, a restart. The end waits for `stop`.
+ * Answers a function that tells whether the end has begun.
+ */
+export const beforeQuitting = ({ app }: Host, stop: () => Promise<void>): (() => boolean) => {
   let state: "running" | "stopping" | "stopped" = "running"
   app.on("before-quit", async (attempt) => {
     setAppQuitting()
@@ -39,4 +41,5 @@ export const beforeQuitting = ({ app }: Host, stop: () => Promise<void>): void =
     state = "stopped"
     app.quit()
   })
+  return () => state !== "running"
 }

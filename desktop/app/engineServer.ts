@@ -7,7 +7,6 @@ import {
   type LocalSidecarSupervisor,
 } from "../shell/sidecar/createLocalSidecarSupervisor.ts"
 import { spawnLocalServer } from "../shell/sidecar/spawnLocalServer.ts"
-import { freePort } from "../shell/system/freePort.ts"
 
 const hostname = "127.0.0.1"
 const patience = 30_000
@@ -18,10 +17,13 @@ const password = randomUUID()
 let running: LocalSidecarSupervisor | undefined
 let isWanted = true
 
-/** Starts the agent engine in a process of its own. Never fails: windows open without it, and can say what is missing. */
-export const startEngine = async (logger: Logger): Promise<void> => {
+/**
+ * Starts the agent engine in a process of its own, on the spare port if the environment names none. Never fails: windows
+ * open without it, and can say what is missing.
+ */
+export const startEngine = async (logger: Logger, sparePort: number): Promise<void> => {
   try {
-    const port = portIn(process.env["TESSARET_PORT"]) ?? (await freePort())
+    const port = portIn(process.env["TESSARET_PORT"]) ?? sparePort
     logger.log("spawning sidecar", { url: `http://${hostname}:${port}` })
     running = createLocalSidecarSupervisor({ spawn: (...life) => spawnEngine(port, ...life), logger })
     const health = await running.start()

@@ -6,7 +6,6 @@ import { initializeOldLayoutEligibility } from "../shell/firstLaunch/oldLayout.t
 import { crashDumpFolder, initCrashReporter } from "../shell/logs/crashReporter.ts"
 import { initLogging } from "../shell/logs/initLogging.ts"
 import type { Logger } from "../shell/logs/runLog.ts"
-import { ensureLoopbackNoProxy, trustSystemCertificates, useEnvProxy } from "../shell/sidecar/networkAccess.ts"
 import { rendererPermissions } from "../shell/windows/rendererAddress.ts"
 import { APP_IDS, APP_NAMES, appVersion, CHANNEL, userDataFolder } from "./identity.ts"
 
@@ -30,10 +29,7 @@ export const openApplication = (): OpenedApplication => {
   initializeOldLayoutEligibility(userData)
   const logger = initLogging()
   initCrashReporter()
-  trustSystemCertificates(logger)
   logger.log("app starting", { version: appVersion, packaged })
-  ensureLoopbackNoProxy()
-  useEnvProxy(logger)
   return { host, logger, userData }
 }
 

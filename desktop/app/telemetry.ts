@@ -2,8 +2,7 @@ import { arch, platform } from "node:process"
 import { currentLogRunDirectory, write } from "../shell/logs/runLog.ts"
 import { getStore } from "../shell/settings/getStore.ts"
 import { DIAGNOSTIC_EVENTS_ENABLED_KEY } from "../shell/settings/settingsKeys.ts"
-import { createStartupMetrics } from "../shell/telemetry/createStartupMetrics.ts"
-import { createVanteloTelemetry } from "../shell/telemetry/createVanteloTelemetry.ts"
+import { createVanteloTelemetry, normalizeErrorCode } from "../shell/telemetry/createVanteloTelemetry.ts"
 import { appVersion } from "./identity.ts"
 
 const knownPlatform = platform === "win32" || platform === "darwin" || platform === "linux" ? platform : "unknown"
@@ -24,5 +23,6 @@ export const telemetry = createVanteloTelemetry({
   warn: (message, meta) => write("telemetry", message, meta, "warn"),
 })
 
-/** Counts from here on, so this module is among the first to load. */
-export const startupMetrics = createStartupMetrics({ telemetry })
+/** Records the end of a process that nobody had asked to end. */
+export const recordLoss = (operation: string, code: string): void =>
+  telemetry.record({ operation, result: "failure", errorCode: normalizeErrorCode(code) ?? "UNKNOWN" })

@@ -105,9 +105,10 @@ export class RunningVantelo implements AsyncDisposable {
     )
   }
 
-  /** All processes of this home, which they have in their environment. */
-  processes(): readonly number[] {
-    return processesWith(`HOME=${this.home} `).map((line) => Number.parseInt(line))
+  /** All processes of this home, which they have in their environment, or those that run a script of this name. */
+  processes(script = ""): readonly number[] {
+    const own = processesWith(`HOME=${this.home} `)
+    return own.filter((line) => line.includes(script)).map((line) => Number.parseInt(line))
   }
 
   async nothingLeft(): Promise<void> {

@@ -3,6 +3,13 @@ import { setGlobalProxyFromEnv } from "node:http"
 import { getCACertificates, setDefaultCACertificates } from "node:tls"
 import type { Logger } from "../logs/runLog.ts"
 
+/** What a process does before its first request, once its environment is complete. */
+export const useSystemNetwork = (logger: Pick<Logger, "warn">): void => {
+  ensureLoopbackNoProxy()
+  trustSystemCertificates(logger)
+  useEnvProxy(logger)
+}
+
 const loopbackHosts = ["127.0.0.1", "localhost", "::1"]
 
 /**

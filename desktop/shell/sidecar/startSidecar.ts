@@ -1,5 +1,4 @@
 import { addAbortListener } from "node:events"
-import { setImmediate as nextTurn } from "node:timers/promises"
 import { type Sidecar, sidecarScript } from "./forkSidecar.ts"
 import { deserializeError } from "./SerializedError.ts"
 import type { SidecarReport, StartCommand } from "./sidecarMessages.ts"
@@ -13,20 +12,17 @@ export interface StartOptions {
 
 /** Has the engine's process start its server. The first thing that happens decides. */
 export const startSidecar = async (
-  { process, exited, isRunning }: Sidecar,
+  { process, exited }: Sidecar,
   command: StartCommand,
   { timeout, signal }: StartOptions,
 ): Promise<void> => {
   const { promise: ready, resolve, reject } = Promise.withResolvers<void>()
   const ignoreMessages = process.on("message", (message) => {
     const report = message as SidecarReport
-    if (report.type === "ready" && isRunning()) resolve()
+    if (report.type === "ready") resolve()
     if (report.type === "error") reject(deserializeError(report.error))
   })
-  void exited.then(async (code) => {
-    await lastMessages()
-    reject(new Error(`Sidecar exited before ready with code ${code ?? "none"}`))
-  })
+  void exited.then((code) => reject(new Error(`Sidecar exited before ready with code ${code ?? "none"}`)))
   const complaint = `Sidecar did not become ready within ${timeout}ms: ${sidecarScript}`
   const impatience = setTimeout(() => reject(new Error(complaint)), timeout)
   using _ = signal && addAbortListener(signal, () => reject(signal.reason))
@@ -38,10 +34,4 @@ export const startSidecar = async (
     clearTimeout(impatience)
     ignoreMessages()
   }
-}
-
-/** The reason that a process gave for its end can arrive just after the end itself, and tells more. */
-const lastMessages = async () => {
-  await nextTurn()
-  await nextTurn()
 }

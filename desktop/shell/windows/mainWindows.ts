@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto"
 import type { HostWindow } from "../../host/Host.ts"
 import { application } from "../application.ts"
+import { write } from "../logs/runLog.ts"
 import { getStore, removeStoreFile } from "../settings/getStore.ts"
 import { WINDOW_IDS_KEY } from "../settings/settingsKeys.ts"
 import { createWindowRegistry } from "./WindowRegistry.ts"
@@ -20,11 +21,20 @@ export const getWindowID = (window: HostWindow): string | undefined => ids.get(w
 /** Has a new main window come back at the next start, unless the user closes it before. */
 export const registerWindow = (window: HostWindow, id: string): void => {
   ids.set(window, id)
-  registry.register(id, window)
+  remember(() => registry.register(id, window))
   // Most windows get the focus while they open, before anybody listens.
   if (window.isFocused()) registry.focused(id)
   window.on("focus", () => registry.focused(id))
-  window.on("closed", () => registry.closed(id))
+  window.on("closed", () => remember(() => registry.closed(id)))
+}
+
+/** The disk may be full. Then the next start opens other windows, and these go on. */
+const remember = (change: () => void) => {
+  try {
+    change()
+  } catch (error) {
+    write("window", "failed to remember the open windows", { error }, "error")
+  }
 }
 
 /** From here on, windows that close come back at the next start. */

@@ -10,11 +10,10 @@ export const rendererRoot = join(import.meta.dirname, "../../../renderer/dist")
 /** What the pages may do without asking. Nothing else is ever granted. */
 export const rendererPermissions: readonly PagePermission[] = ["clipboard-sanitized-write", "notifications"]
 
-/** Whether an address is one of the pages' own; with `html`, whether it is that of a page itself. */
-export const isRendererUrl = (value: string, html = false): boolean => {
+/** Whether an address is one of the pages' own. */
+export const isRendererUrl = (value: string): boolean => {
   const url = URL.parse(value)
-  if (url?.protocol !== `${rendererProtocol}:` || url.host !== rendererHost) return false
-  return !html || url.pathname.toLowerCase().endsWith(".html")
+  return url?.protocol === `${rendererProtocol}:` && url.host === rendererHost
 }
 
 /** Shows one of the pages, such as "index.html". */

@@ -1,4 +1,4 @@
-import { readdirSync, writeFileSync } from "node:fs"
+import { readdirSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { setImmediate as settled } from "node:timers/promises"
 import { pathToFileURL } from "node:url"
@@ -54,6 +54,14 @@ it("windows come back at the next start unless the user closed them while others
   setAppQuitting(false)
   expect(ids()).toEqual([firstId, "third"])
   expect((await restoreMainWindows(createMainWindow)).map(getWindowID)).toEqual([firstId, "third"])
+})
+
+it("windows open and close also where nothing can be written", async () => {
+  using test = testApplication()
+  rmSync(test.userData, { recursive: true })
+  writeFileSync(test.userData, "no folder")
+  const windows = [await createMainWindow("first"), await createMainWindow("second")]
+  expect(() => windows.forEach((window) => window.close())).not.toThrow()
 })
 
 it("a window's files bear its id as far as file names can", () => {

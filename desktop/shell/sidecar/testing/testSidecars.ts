@@ -5,6 +5,7 @@ import type { ApplicationEvents, Host, UtilityProcess } from "../../../host/Host
 import { Emitter } from "../../../host/Emitter.ts"
 import { forkUtility } from "../../../host/system/forkUtility.ts"
 import { temporaryFolder } from "../../../storage/testing/temporaryStorage.ts"
+import { freePort } from "../../system/freePort.ts"
 import { spawnLocalServer, type SpawnOptions } from "../spawnLocalServer.ts"
 
 /**
@@ -63,10 +64,4 @@ export const occupy = async (port: number): Promise<Server> => {
   const server = createServer().listen(port, "127.0.0.1")
   await once(server, "listening")
   return server
-}
-
-const freePort = async () => {
-  await using server = await occupy(0)
-  const address = server.address()
-  return typeof address === "object" && address ? address.port : 0
 }

@@ -15,6 +15,8 @@ export const pagePolicies = (): Readonly<Record<string, string>> => ({
 /** Pages load everything from their own address and run no script that stands in their text. */
 const contentPolicy = (server: URL | undefined): Readonly<Record<string, readonly string[]>> => ({
   "default-src": ["'self'"],
+  // Previews of slides come within messages.
+  "img-src": ["'self'", "data:"],
   // A theme of the user's own comes as a style element.
   "style-src": ["'self'", "'unsafe-inline'"],
   // The application's processes are reached through the loopback interface.

@@ -34,6 +34,7 @@ it("serves the files below the root, and only pages carry policies", async () =>
   expect(page.headers.get("content-type")).toBe("text/html; charset=utf-8")
   expect(page.headers.get("document-policy")).toBe("include-js-call-stacks-in-crash-reports")
   expect(page.headers.get("content-security-policy")).toContain("default-src 'self'")
+  expect((await pages.ask("qz://renderer/index%2ehtml")).headers).toEqual(page.headers)
   const script = await pages.ask("qz://renderer/assets/a%20b.js")
   expect(script).toMatchObject({ status: 200, text })
   expect(script.headers.get("content-type")).toBe("text/javascript; charset=utf-8")

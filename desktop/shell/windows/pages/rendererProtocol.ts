@@ -1,4 +1,4 @@
-import { isAbsolute, join, relative } from "node:path"
+import { extname, isAbsolute, join, relative } from "node:path"
 import { application } from "../../application.ts"
 import { write } from "../../logs/runLog.ts"
 import { isRendererUrl, rendererRoot } from "../rendererAddress.ts"
@@ -20,7 +20,8 @@ export const answerPage = async (request: Request, root = rendererRoot): Promise
     const response = await (server ? fetchFresh(server, request) : readPageFile(file, request.headers.get("range")))
     const { status, statusText } = response
     if (status >= 400) write("protocol", "fetch failed", { url, file, status, statusText }, "error")
-    const policies = isRendererUrl(url, true) ? pagePolicies() : {}
+    // By the file's name: the address may spell it with percent signs.
+    const policies = extname(file).toLowerCase() === ".html" ? pagePolicies() : {}
     for (const [name, value] of Object.entries(policies)) response.headers.set(name, value)
     return response
   } catch (error) {

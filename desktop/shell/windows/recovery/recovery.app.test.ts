@@ -10,7 +10,8 @@ const dialogAfter = async (page: Page, cause: () => unknown) => {
   return { text: await dialog.innerText("main"), press: (name: string) => dialog.getByRole("button", { name }).click() }
 }
 
-test("a page that can't be loaded is reported, and the user may quit", async () => {
+// Side by side, because most of the time goes by while a page hangs.
+test.concurrent("a page that can't be loaded is reported, and the user may quit", async () => {
   await using vantelo = new RunningVantelo()
   const page = await vantelo.page()
   const session = await page.context().newCDPSession(page)
@@ -26,7 +27,7 @@ test("a page that can't be loaded is reported, and the user may quit", async () 
   await vantelo.nothingLeft()
 })
 
-test("a page that crashes is reported, and the application starts again with its window", async () => {
+test.concurrent("a page that crashes is reported, and the application starts again with its window", async () => {
   await using vantelo = new RunningVantelo()
   const page = await vantelo.page()
   const id = await page.evaluate("api.getWindowID()")
@@ -39,14 +40,24 @@ test("a page that crashes is reported, and the application starts again with its
   expect(await (await vantelo.page()).evaluate("api.getWindowID()")).toBe(id)
 })
 
-test("a page that hangs is reported, and the log tells what it was doing", async () => {
+test.concurrent("a page that hangs is reported, and the log tells what it was doing", async () => {
   await using vantelo = new RunningVantelo()
   const page = await vantelo.page()
-  const hang = `setTimeout(function spin() { for (const end = Date.now() + 15_000; Date.now() < end; ); }); undefined`
+  const hang = `setTimeout(function spin() { for (const end = Date.now() + 12_000; Date.now() < end; ); }); undefined`
   const dialog = await dialogAfter(page, () => page.evaluate(hang))
   expect(dialog.text).toContain("This window isn’t responding")
   const log = await vantelo.logged("window", "Total Samples")
   expect(log).toMatch(/<\d+> {5}at spin/)
   await dialog.press("Keep waiting")
+  expect(await page.evaluate("api.getZoomFactor()")).toBe(1)
+})
+
+test.concurrent("an engine that dies comes back, and the window stays", async () => {
+  await using vantelo = new RunningVantelo()
+  const page = await vantelo.page()
+  const [engine] = vantelo.processes("sidecar.ts")
+  process.kill(engine!, "SIGKILL")
+  await vantelo.logged("main", "local sidecar recovered")
+  expect(vantelo.processes("sidecar.ts")).not.toContain(engine)
   expect(await page.evaluate("api.getZoomFactor()")).toBe(1)
 })
