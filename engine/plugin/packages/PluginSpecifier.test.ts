@@ -1,7 +1,7 @@
 import { assert, describe, it } from "@effect/vitest"
 import { isDeprecatedPlugin, parsePluginSpecifier, pluginSource } from "./PluginSpecifier.ts"
 
-describe("the specification of a plugin", () => {
+describe("the specifier of a plugin", () => {
   it.each([
     ["acme", "acme", "latest"],
     ["acme@1.2.0", "acme", "1.2.0"],

@@ -7,7 +7,13 @@ const dialogAfter = async (page: Page, cause: () => unknown) => {
   const opened = page.context().waitForEvent("page")
   await cause()
   const dialog = await opened
-  return { text: await dialog.innerText("main"), press: (name: string) => dialog.getByRole("button", { name }).click() }
+  const press = (name: string) => dialog.getByRole("button", { name }).click().catch(allowEnd)
+  return { text: await dialog.innerText("main"), press }
+}
+
+/** The application may have ended before Playwright hears that the button was pressed. */
+const allowEnd = (error: Error) => {
+  if (!error.message.includes("has been closed")) throw error
 }
 
 // Side by side, because most of the time goes by while a page hangs.
