@@ -1,6 +1,6 @@
 import { globSync, statSync } from "node:fs"
 import { join } from "node:path"
-import { root } from "./step.ts"
+import { root, run } from "./step.ts"
 
 const changed = (file: string) => statSync(join(root, file), { throwIfNoEntry: false })?.mtimeMs ?? 0
 
@@ -13,7 +13,7 @@ const newest = (pattern: string) =>
 export const buildPages = async () => {
   const sources = Math.max(newest("renderer/**/*"), newest("contracts/*.ts"), changed("package-lock.json"))
   if (changed("renderer/dist/index.html") > sources) return
-  // Only now: it takes longer to load than everything else here takes to run.
-  const { build } = await import("vite")
-  await build({ configFile: join(root, "renderer/vite.config.ts"), logLevel: "warn" })
+  // In a process of its own: the build marks its environment as that of a production run.
+  const built = await run({ name: "pages", command: ["vite", "build", "renderer", "--logLevel", "warn"] })
+  if (!built) throw new Error("The pages of the window could not be built")
 }
