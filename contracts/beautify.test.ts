@@ -4,9 +4,9 @@ import {
   beautifyPlanSchema,
   beautifyValidationSchema,
   beautifyWorkspaceSchema,
-  hexColorSchema,
   vanteloBeautifyWorkspaceResponseSchema,
 } from "./beautify.ts"
+import { hexColorSchema } from "./conventions.ts"
 import { changed, issuesOf } from "./testing/issuesOf.ts"
 import { otherId, someDigest, times } from "./testing/samples.ts"
 

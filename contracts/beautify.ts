@@ -3,6 +3,7 @@ import { capabilityOf } from "./capability.ts"
 import { channel } from "./channel.ts"
 import {
   allDifferent,
+  hexColorSchema,
   naturalNumber,
   nonEmptyString,
   positiveInteger,
@@ -12,6 +13,7 @@ import {
 import { strictResponseOf } from "./envelope.ts"
 import {
   planCommandRequestSchema,
+  planConfirmRequestSchema,
   planErrorCodeSchema,
   planErrorResponseSchema,
   planProjectRequestSchema,
@@ -26,7 +28,6 @@ import { workflowSnapshotSchema } from "./workflowRun.ts"
  * the source, the plan the user's choices, and the validation compares the finished deck with both.
  */
 
-export const hexColorSchema = z.string().regex(/^#[0-9A-F]{6}$/i)
 export const scalarSchema = z.union([z.string(), z.number()])
 
 const pptxName = trimmedText(1).regex(/\.pptx$/i)
@@ -232,7 +233,7 @@ export const vanteloBeautifyReviseRequestSchema = planCommandRequestSchema.exten
   expectedPlanRevision: naturalNumber,
   plan: beautifyPlanSchema,
 })
-export const vanteloBeautifyConfirmRequestSchema = planCommandRequestSchema.extend({ planRevision: naturalNumber })
+export const vanteloBeautifyConfirmRequestSchema = planConfirmRequestSchema
 
 export type VanteloBeautifyErrorCode = z.infer<typeof vanteloBeautifyErrorCodeSchema>
 export const vanteloBeautifyErrorCodeSchema = planErrorCodeSchema

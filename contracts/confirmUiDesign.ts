@@ -5,14 +5,14 @@ import {
   proseRecommendation,
   recommendedValueSchema,
 } from "./confirmUiStrategy.ts"
-import { allDifferent, nonEmptyString } from "./conventions.ts"
+import { allDifferent, hexColorSchema, nonEmptyString } from "./conventions.ts"
 import { hasLocalized, hasText, localizedFields, type LocalizedText } from "./localizedText.ts"
 
 /** The final stage of the confirmation UI: the user settles how the deck looks and how it is generated. */
 
 const optionalText = z.string().optional()
 
-export const hexColor = z.string().regex(/^#[0-9A-Fa-f]{6}$/)
+export const hexColor = hexColorSchema
 
 export type Palette = z.infer<typeof paletteSchema>
 export const paletteSchema = z.object({

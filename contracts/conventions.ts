@@ -63,6 +63,9 @@ const realDate = z.regexes.date.source.slice(1, -1)
 const timeOfDay = String.raw`(?:[01]\d|2[0-3]):[0-5]\d(?::[0-5]\d(?:\.\d+)?)?`
 const offset = String.raw`[+-](?:[01]\d|2[0-3]):[0-5]\d`
 
+/** A colour such as "#1D4ED8". */
+export const hexColorSchema = z.string().regex(/^#[0-9A-F]{6}$/i)
+
 /** A date and time with its zone, "Z" or an offset such as "+02:00". */
 export const timestampSchema = z.string().regex(new RegExp(`^${realDate}T${timeOfDay}(?:Z|${offset})$`))
 

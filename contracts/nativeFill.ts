@@ -14,6 +14,7 @@ import { vanteloExportActionResponseSchema } from "./export.ts"
 import { nativeEditExportReceiptSchema, nativeEditRoundtripWorkspaceSchema } from "./nativeEdit.ts"
 import {
   planCommandRequestSchema,
+  planConfirmRequestSchema,
   planErrorCodeSchema,
   planErrorResponseSchema,
   planProjectRequestSchema,
@@ -272,7 +273,7 @@ export const vanteloNativeFillReviseRequestSchema = planCommandRequestSchema.ext
   expectedPlanRevision: naturalNumber,
   plan: nativeFillPlanSchema,
 })
-export const vanteloNativeFillConfirmRequestSchema = planCommandRequestSchema.extend({ planRevision: naturalNumber })
+export const vanteloNativeFillConfirmRequestSchema = planConfirmRequestSchema
 
 export type VanteloNativeFillErrorCode = z.infer<typeof vanteloNativeFillErrorCodeSchema>
 export const vanteloNativeFillErrorCodeSchema = planErrorCodeSchema

@@ -9,6 +9,9 @@ export const planProjectRequestSchema = z.strictObject({ schemaVersion: apiVersi
 /** A command quotes the project's status revision that the user saw. */
 export const planCommandRequestSchema = planProjectRequestSchema.extend({ projectRevision: naturalNumber })
 
+/** Only the revision of the plan that the user has seen can be confirmed. */
+export const planConfirmRequestSchema = planCommandRequestSchema.extend({ planRevision: naturalNumber })
+
 export const planErrorCodeSchema = z.enum([
   "INVALID_REQUEST",
   "PROJECT_NOT_FOUND",

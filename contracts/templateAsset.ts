@@ -1,5 +1,5 @@
 import * as z from "zod"
-import { naturalNumber, text, timestampSchema, trimmedText } from "./conventions.ts"
+import { hexColorSchema, naturalNumber, text, timestampSchema, trimmedText } from "./conventions.ts"
 import {
   templateAssetIdSchema,
   templateAssetKindSchema,
@@ -33,10 +33,7 @@ const templateFields = z.strictObject({
   runtimeVersion: templateRuntimeVersionSchema,
   canvasFormat: trimmedText(1, 40).optional(),
   pageCount: z.int().min(0).max(1000).optional(),
-  primaryColor: z
-    .string()
-    .regex(/^#[0-9A-Fa-f]{6}$/)
-    .optional(),
+  primaryColor: hexColorSchema.optional(),
   keywords: shortTexts.max(32).default([]),
   pageTypes: shortTexts.max(100).default([]),
   preview: templateAssetPreviewSchema.optional(),

@@ -12,14 +12,16 @@ export const isInside = (folder: string, candidate: string) => {
   return way !== "" && way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }
 
-/** The folder's path without symbolic links. */
-export const canonicalFolder = async (path: string) => {
-  const folder = await realpath(path)
-  if (!(await stat(folder)).isDirectory()) throw new Error("Project path must be a directory")
-  return folder
+/** The path in its plain form. `name` begins the message of the failure. */
+export const requireAbsolute = (name: string, path: string): string => {
+  if (!isAbsolute(path)) throw new Error(`${name} must be absolute`)
+  return resolve(path)
 }
 
-export const canonicalProjectFolder = async (projectPath: string) => {
-  if (!isAbsolute(projectPath)) throw new Error("Project path must be absolute")
-  return canonicalFolder(projectPath)
+/** The folder's path without symbolic links. */
+export const canonicalProjectFolder = async (projectPath: string): Promise<string> => {
+  requireAbsolute("Project path", projectPath)
+  const folder = await realpath(projectPath)
+  if (!(await stat(folder)).isDirectory()) throw new Error("Project path must be a directory")
+  return folder
 }

@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto"
 import { unlinkSync } from "node:fs"
 import { constants, copyFile, link, mkdir, open, readdir, realpath, rm, stat, unlink } from "node:fs/promises"
-import { basename, dirname, isAbsolute, join, resolve } from "node:path"
+import { basename, dirname, isAbsolute, join } from "node:path"
 import { projectSnapshotSchema, type ProjectSnapshot } from "@vantelo/contracts/project"
 import { flushFolder } from "../files/flushFolder.ts"
 import { onceReleased } from "../files/onceReleased.ts"
-import { isInside, samePath } from "../files/paths.ts"
+import { isInside, requireAbsolute, samePath } from "../files/paths.ts"
 import { writeProjectSnapshotAt } from "./projectSnapshotFile.ts"
 import { sanitizeFilename, splitFilename, WINDOWS_RESERVED_NAME } from "../files/sanitizeFilename.ts"
 
@@ -65,8 +65,7 @@ export class LocalProjectFileStore {
   readonly #files: FileOperations
 
   constructor(projectsRoot: string, files: FileOperations = platformFiles) {
-    if (!isAbsolute(projectsRoot)) throw new Error("Projects root must be absolute")
-    this.#projectsRoot = resolve(projectsRoot)
+    this.#projectsRoot = requireAbsolute("Projects root", projectsRoot)
     this.#files = files
   }
 

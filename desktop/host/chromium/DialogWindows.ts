@@ -22,7 +22,8 @@ const style = `
     background: Canvas }
   button { font: inherit; padding: 6px 16px; border-radius: 6px; border: 1px solid GrayText; background: Canvas;
     color: CanvasText }
-  button.default { background: AccentColor; border-color: AccentColor; color: AccentColorText }
+  button.default { background: CanvasText; border-color: CanvasText; color: Canvas }
+  :focus-visible { outline: 2px solid AccentColor; outline-offset: 1px }
   output { display: block; color: #c33; min-height: 1.5em; margin-top: 6px }`
 
 /**

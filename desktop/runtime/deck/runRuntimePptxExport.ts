@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto"
-import { mkdir, readdir, readFile, rename, rm, stat } from "node:fs/promises"
+import { renameSync } from "node:fs"
+import { mkdir, readdir, readFile, rm, stat } from "node:fs/promises"
 import { basename, join } from "node:path"
 import { type ExportArtifactResult, exportArtifactResultSchema, exportVersionPaths } from "@vantelo/contracts/export"
+import { onceReleased } from "../../files/onceReleased.ts"
 import { DazUrezidAdapterError } from "../DazUrezidAdapterError.ts"
 import { exists } from "../presence.ts"
 import { complaintOf, hasSucceeded } from "../process/EndedProcess.ts"
@@ -72,7 +74,7 @@ const accept = async ({ staging, validation, name }: StagedExport, expectedPages
   const deck = join(staging, `${name}.pptx`)
   const reportName = `${name}.report.json`
   try {
-    await rename(join(validation, reportName), join(staging, reportName))
+    onceReleased(() => renameSync(join(validation, reportName), join(staging, reportName)))
     const [text, { size }, archive] = await Promise.all([
       readFile(join(staging, reportName), "utf8"),
       stat(deck),

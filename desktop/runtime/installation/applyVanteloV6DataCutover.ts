@@ -1,8 +1,9 @@
-import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises"
+import { renameSync } from "node:fs"
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises"
 import { join, parse, resolve } from "node:path"
-import { isInside } from "../../files/paths.ts"
+import { onceReleased } from "../../files/onceReleased.ts"
+import { isInside, requireAbsolute } from "../../files/paths.ts"
 import { exists, isPresent } from "../presence.ts"
-import { requireAbsolute } from "../requireAbsolute.ts"
 
 /**
  * Projects and templates of earlier skill packs are not carried over. What earlier builds left in the user-data folder
@@ -102,7 +103,7 @@ const writeMarker = async (root: string, markerPath: string) => {
   const temporary = join(root, "runtime", `.${MARKER_NAME}.${process.pid}.tmp`)
   try {
     await writeFile(temporary, `${JSON.stringify({ cutover: CUTOVER_ID })}\n`, { flag: "wx" })
-    await rename(temporary, markerPath)
+    onceReleased(() => renameSync(temporary, markerPath))
   } finally {
     await rm(temporary, { force: true })
   }

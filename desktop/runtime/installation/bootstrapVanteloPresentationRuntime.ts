@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto"
 import { join } from "node:path"
+import { requireAbsolute } from "../../files/paths.ts"
 import { isFile } from "../presence.ts"
-import { requireAbsolute } from "../requireAbsolute.ts"
 import { directoryDigest } from "../trees/pythonTree.ts"
 import { computeDazUrezidTreeSha256 } from "../trees/skillTree.ts"
 import { type BundledRuntimeManifest, loadBundledRuntimeManifest } from "./bundledRuntimeManifest.ts"

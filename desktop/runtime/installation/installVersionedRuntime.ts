@@ -1,5 +1,7 @@
-import { lstat, mkdir, rename, rm } from "node:fs/promises"
+import { renameSync } from "node:fs"
+import { lstat, mkdir, rm } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
+import { onceReleased } from "../../files/onceReleased.ts"
 import { isInside } from "../../files/paths.ts"
 import { isPresent } from "../presence.ts"
 import { copyDirectoryConcurrent } from "../trees/copyDirectoryConcurrent.ts"
@@ -68,7 +70,8 @@ const isWhole = ({ component, targetRoot, expectedSha256, digest }: VersionedRun
 
 const quarantine = async ({ component, targetRoot, id }: VersionedRuntime) => {
   try {
-    await rename(targetRoot, `${targetRoot}.corrupt-${id()}`)
+    const aside = `${targetRoot}.corrupt-${id()}`
+    onceReleased(() => renameSync(targetRoot, aside))
   } catch (cause) {
     // Another installation has moved it aside.
     if (!(await isPresent(targetRoot))) return
@@ -80,7 +83,7 @@ const quarantine = async ({ component, targetRoot, id }: VersionedRuntime) => {
 /** Another installation may have been faster: then its folder counts, if it is whole. */
 const place = async (transient: string, { component, targetRoot, expectedSha256, digest }: VersionedRuntime) => {
   try {
-    await rename(transient, targetRoot)
+    onceReleased(() => renameSync(transient, targetRoot))
   } catch (failure) {
     if (!(await isPresent(targetRoot))) throw failure
     await verifyTree(component, targetRoot, expectedSha256, digest)

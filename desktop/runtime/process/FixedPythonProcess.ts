@@ -1,7 +1,6 @@
 import { stat } from "node:fs/promises"
 import { resolve } from "node:path"
-import { isInside } from "../../files/paths.ts"
-import { requireAbsolute } from "../requireAbsolute.ts"
+import { isInside, requireAbsolute } from "../../files/paths.ts"
 import type { EndedProcess } from "./EndedProcess.ts"
 import { requireIntegerFrom } from "./requireIntegerFrom.ts"
 import { runPythonScript } from "./runPythonScript.ts"

@@ -1,13 +1,15 @@
-import { mkdir, mkdtemp, rename, rm } from "node:fs/promises"
+import { renameSync } from "node:fs"
+import { mkdir, mkdtemp, rm } from "node:fs/promises"
 import { dirname, isAbsolute, join } from "node:path"
+import { requireAbsolute } from "../../files/paths.ts"
 import {
   type DazUrezidCapability,
   type DazUrezidProjectRef,
   dazUrezidProjectRefSchema,
 } from "@vantelo/contracts/runtimeStatus"
+import { onceReleased } from "../../files/onceReleased.ts"
 import { DazUrezidAdapterError } from "../DazUrezidAdapterError.ts"
 import { isPresent } from "../presence.ts"
-import { requireAbsolute } from "../requireAbsolute.ts"
 import { copyDirectoryConcurrent } from "../trees/copyDirectoryConcurrent.ts"
 import type { DazUrezidManifest, DazUrezidVersion } from "./dazUrezidManifestSchema.ts"
 import { validateSkillRoot } from "./validateSkillRoot.ts"
@@ -95,9 +97,7 @@ export class DazUrezidRuntimeResolver {
       temporary = await mkdtemp(join(parent, `.${version}.install-`))
       await this.#fetch(version, entry, join(temporary, SKILL_PATH))
       await validateSkillRoot(join(temporary, SKILL_PATH), temporary, entry)
-      await rename(temporary, versionRoot).catch(async (failure: unknown) => {
-        if (!(await isPresent(versionRoot))) throw failure
-      })
+      await place(temporary, versionRoot)
       return await this.#validateInstalled(versionRoot, entry)
     } catch (cause) {
       if (cause instanceof DazUrezidAdapterError) throw cause
@@ -141,4 +141,13 @@ export const requireProjectRef = (project: DazUrezidProjectRef): DazUrezidProjec
     throw new DazUrezidAdapterError("INVALID_PROJECT_PATH", "Project path must be absolute")
   }
   return parsed.data
+}
+
+/** Another process may have been faster: then its folder counts. */
+const place = async (temporary: string, versionRoot: string) => {
+  try {
+    onceReleased(() => renameSync(temporary, versionRoot))
+  } catch (failure) {
+    if (!(await isPresent(versionRoot))) throw failure
+  }
 }

@@ -1,7 +1,6 @@
 import { lstat, mkdir, realpath, stat } from "node:fs/promises"
 import { basename, dirname, extname, join } from "node:path"
-import { isInside, samePath } from "../../files/paths.ts"
-import { requireAbsolute } from "../requireAbsolute.ts"
+import { isInside, samePath, requireAbsolute } from "../../files/paths.ts"
 
 /** What the skill pack's commands may read and write: each function gives the path to hand over, or refuses it. */
 

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto"
 import { readFile } from "node:fs/promises"
 import { join } from "node:path"
-import { requireAbsolute } from "../requireAbsolute.ts"
+import { requireAbsolute } from "../../files/paths.ts"
 import { mapFiles } from "./mapFiles.ts"
 import { byCodeUnits, filesOf, type TreeRules } from "./walkTree.ts"
 

@@ -1,10 +1,10 @@
 import { mkdirSync, readFileSync, realpathSync } from "node:fs"
-import { dirname, isAbsolute, join, resolve } from "node:path"
+import { dirname, join } from "node:path"
 import { strategistResultSchema, type StrategistResult } from "@vantelo/contracts/confirmUi"
 import { templateSelectionReceiptSchema, type TemplateSelectionReceipt } from "@vantelo/contracts/confirmUiStrategy"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { requireArtifactFile } from "../artifactFile.ts"
-import { canonicalProjectFolder, samePath } from "../../files/paths.ts"
+import { canonicalProjectFolder, requireAbsolute, samePath } from "../../files/paths.ts"
 import { atomicWriteJson } from "./atomicWriteJson.ts"
 import { builtInDirections, templateDirection, type TemplateAdaptation } from "./designDirections.ts"
 import {
@@ -51,7 +51,7 @@ export class LocalStandardConfirmationArtifacts {
   async requireTemplateWorkspace(project: ProjectSnapshot): Promise<string> {
     const workspace = await this.#options.resolveTemplateWorkspace?.(project)
     if (workspace === undefined) throw new Error("Project template resolver is unavailable")
-    return requireAbsolute(workspace)
+    return requireAbsolute("Template workspace path", workspace)
   }
 
   /** The templates that the user may choose from, or the one to which the project is bound. */
@@ -59,7 +59,7 @@ export class LocalStandardConfirmationArtifacts {
     const workspaces = project.template
       ? [await this.requireTemplateWorkspace(project)]
       : ((await this.#options.listUserTemplateWorkspaces?.(project)) ?? [])
-    const roots = workspaces.map((workspace) => resolve(requireAbsolute(workspace)))
+    const roots = workspaces.map((workspace) => requireAbsolute("Template workspace path", workspace))
     return roots.filter((root, index) => roots.findIndex((earlier) => samePath(earlier, root)) === index)
   }
 
@@ -96,11 +96,6 @@ export class LocalStandardConfirmationArtifacts {
     if (!templateAdaptations) throw new Error("Template adaptation policies are unavailable")
     return templateAdaptations.map(templateDirection)
   }
-}
-
-const requireAbsolute = (workspace: string) => {
-  if (!isAbsolute(workspace)) throw new Error("Template workspace path must be absolute")
-  return workspace
 }
 
 const requireConfirmRoot = async ({ projectPath }: ProjectSnapshot): Promise<string> => {

@@ -7,6 +7,7 @@ import { canonicalProjectFolder } from "../../files/paths.ts"
 import type { ProductDatabase } from "../ProductDatabase.ts"
 import { isSameProject, requireProjectId } from "../projectIdentity.ts"
 import { hasOwnEvents, parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"
+import { findLatestRun } from "../quality/qualityTables.ts"
 import { requireRelations, type Relations } from "../requireRelations.ts"
 import { transaction } from "../transaction.ts"
 import {
@@ -62,18 +63,8 @@ export class LocalExportPersistence {
 
   /** The latest check, if the digest of what it checked is known. */
   async loadLatestQuality(projectId: string): Promise<LatestQuality | undefined> {
-    const run = this.#database
-      .prepare(
-        `SELECT id, source_digest, status FROM quality_runs WHERE project_id = ? AND status IN ('PASSED', 'FAILED')
-         ORDER BY created_at DESC, id DESC LIMIT 1`,
-      )
-      .get(projectId)
-    if (!run?.["source_digest"]) return undefined
-    return {
-      id: String(run["id"]),
-      sourceDigest: String(run["source_digest"]),
-      status: run["status"] as LatestQuality["status"],
-    }
+    const run = findLatestRun(this.#database, projectId)
+    return run?.sourceDigest ? { id: run.id, sourceDigest: run.sourceDigest, status: run.status } : undefined
   }
 
   async findSucceededBySourceDigest(projectId: string, sourceDigest: string): Promise<ExportVersion | undefined> {
