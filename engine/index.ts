@@ -5,6 +5,3 @@
 import * as Global from "./foundation/Global.ts"
 
 await Global.createDirectories()
-
-export { Global }
-export { makeRuntime } from "./foundation/makeRuntime.ts"

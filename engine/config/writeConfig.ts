@@ -1,5 +1,6 @@
 /** Changes to configuration files that leave what they don't concern alone. */
-import { Effect, Struct } from "effect"
+import { Effect, Predicate, Struct } from "effect"
+import { parse } from "jsonc-parser"
 import { readIfPresent, replaceFile } from "../foundation/replaceFile.ts"
 import { normalizeLoadedConfig } from "./ConfigLayer.ts"
 import * as ConfigParse from "./ConfigParse.ts"
@@ -27,23 +28,39 @@ interface Written {
 const check = (text: string, path: string) =>
   ConfigParse.schema(ConfigV1.Info, normalizeLoadedConfig(ConfigParse.jsonc(text, path)), path)
 
-const patchedJsonc = (text: string, patch: Patch, path: string): Written => {
-  const patched = patchJsonc(text, patch)
-  return { text: patched, info: check(patched, path) }
+/** `"permission": "deny"` is short for a rule about everything, which stays beside the rules of the patch. */
+const keepShortRules = (written: unknown, patch: unknown, key = ""): unknown => {
+  if (!Predicate.isObject(patch) || Object.keys(patch).length === 0) return patch
+  if (key === "permission" && typeof written === "string") return { "*": written, ...patch }
+  const inside: Readonly<Record<string, unknown>> = Predicate.isObject(written) ? { ...written } : {}
+  return Object.fromEntries(
+    Object.entries(patch).map(([name, value]) => [name, keepShortRules(inside[name], value, name)]),
+  )
 }
 
-const patchedJson = (text: string, patch: Patch, path: string): Written => {
-  const info = mergeConfig(check(text, path), patch)
-  return { text: JSON.stringify(info, null, 2), info }
+const patchedJsonc = (text: string, patch: Patch) => {
+  const written: unknown = parse(text, [], { allowTrailingComma: true })
+  return patchJsonc(text, keepShortRules(written, patch))
+}
+
+/** Keys of the interface, which the engine doesn't read, stay too. */
+const patchedJson = (text: string, patch: Patch, path: string) => {
+  const written = ConfigParse.jsonc(text, path) as object
+  return JSON.stringify(mergeConfig({ ...written, ...check(text, path) }, patch), null, 2)
+}
+
+const patched = (text: string, patch: Patch, path: string): Written => {
+  const result = path.endsWith(".jsonc") ? patchedJsonc(text, patch) : patchedJson(text, patch, path)
+  return { text: result, info: check(result, path) }
 }
 
 /**
- * Lays a patch over a configuration file, comments and references kept. A file that can't be read as a configuration,
+ * Lays a patch over a configuration file, references kept, and comments in a `.jsonc` file. A file that can't be read as a configuration,
  * before the patch or with it, fails with what is wrong and stays as it is.
  */
 export const patchFile = Effect.fnUntraced(function* (path: string, patch: Patch) {
   const before = (yield* readIfPresent(path)) || "{}"
-  const { text, info } = (path.endsWith(".jsonc") ? patchedJsonc : patchedJson)(before, patch, path)
+  const { text, info } = patched(before, patch, path)
   const changed = text !== before
   if (changed) yield* replaceFile(path, text)
   return { info, changed }

@@ -1,5 +1,5 @@
 /**
- * The engine's two kinds of service. Global ones exist once per process; location ones exist once per directory that
+ * The engine's two kinds of tagged service. Global ones exist once per process; location ones exist once per directory that
  * the engine works in, and may depend on global ones.
  */
 import * as LayerNode from "./LayerNode.ts"

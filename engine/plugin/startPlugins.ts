@@ -62,8 +62,9 @@ const forwardEvents = Effect.fnUntraced(function* (directory: string, hooks: Rea
   const logFailure = (error: unknown) =>
     inBackground(Effect.logError("plugin event hook failed", { error: errorMessage(error) }))
   const tell = ({ id, type, data }: Event.Envelope) => {
-    for (const plugin of hooks)
-      Promise.resolve(plugin.event?.({ event: { id, type, properties: data } })).catch(logFailure)
+    const event = { id, type, properties: data }
+    // Asynchronous, so that a hook that throws at once counts like any other that fails.
+    for (const plugin of hooks) (async () => plugin.event?.({ event }))().catch(logFailure)
   }
   const listen = events.listen((event) => Effect.sync(() => event.location?.directory === directory && tell(event)))
   yield* Effect.asVoid(Effect.acquireRelease(listen, (remove) => remove))
