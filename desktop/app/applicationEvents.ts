@@ -18,6 +18,9 @@ export const registerApplicationEvents = ({ app }: Host): void => {
     write("window", "app render process gone", { url: window.url(), details }, "error")
     void recordLoss("app.render-process-gone", details.reason)
   })
+  app.on("windows-lost", (details) =>
+    write("window", "windows lost", details, details.reason === "clean-exit" ? "info" : "error"),
+  )
   for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => app.quit())
 }
 

@@ -109,10 +109,16 @@ export class HostedApplication extends Emitter<ApplicationEvents> implements App
     process.on("uncaughtException", console.error)
     this.emit("will-quit")
     this.#instance.leave()
-    if (this.#isSecond) await this.#instance.visit({ commandLine: process.argv.slice(1), folder: process.cwd() })
+    if (this.#isSecond) await this.#handOver()
     await this.#shell.stop()
     this.#instance.release()
     if (this.#startsAgain) startAgain()
     process.exit(this.#failed && !this.#startsAgain ? 1 : process.exitCode)
+  }
+
+  async #handOver(): Promise<void> {
+    if (await this.#instance.visit({ commandLine: process.argv.slice(1), folder: process.cwd() })) return
+    console.error("The running instance does not answer")
+    this.#failed = true
   }
 }

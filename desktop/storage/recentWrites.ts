@@ -1,8 +1,9 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs"
+import { existsSync, readdirSync, rmSync } from "node:fs"
 import { dirname, join } from "node:path"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { flushFolder } from "../files/flushFolder.ts"
 import { onceReleased } from "../files/onceReleased.ts"
+import { readIfThere } from "../files/readIfThere.ts"
 import type { ProductDatabase } from "./ProductDatabase.ts"
 import { PROJECT_FILE, projectSnapshotText, writeProjectSnapshotAt } from "./projectSnapshotFile.ts"
 import { replaceFile } from "../files/replaceFile.ts"
@@ -74,7 +75,7 @@ const settle = (database: ProductDatabase, projectId: string) => {
 }
 
 const isFileCurrent = (project: ProjectSnapshot) =>
-  readText(join(project.projectPath, PROJECT_FILE)) === projectSnapshotText(project)
+  readIfThere(join(project.projectPath, PROJECT_FILE)) === projectSnapshotText(project)
 
 /** A database in memory has no file, and no list. */
 const listPath = (database: ProductDatabase) => {
@@ -83,16 +84,7 @@ const listPath = (database: ProductDatabase) => {
 }
 
 /** One id to a line. */
-const readList = (path: string): readonly string[] => readText(path)?.split("\n").filter(Boolean) ?? []
-
-const readText = (path: string) => {
-  try {
-    return onceReleased(() => readFileSync(path, "utf8"))
-  } catch (failure) {
-    if ((failure as NodeJS.ErrnoException).code === "ENOENT") return undefined
-    throw failure
-  }
-}
+const readList = (path: string): readonly string[] => readIfThere(path)?.split("\n").filter(Boolean) ?? []
 
 const leftoverOf = (path: string) => `${path}.tmp`
 const removeLeftover = (path: string) => remove(leftoverOf(path))

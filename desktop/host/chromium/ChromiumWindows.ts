@@ -49,9 +49,7 @@ export class ChromiumWindows implements Windows {
     // A page of the companion's, because its process is running already.
     const url = `placeholder.html?${new URLSearchParams({ title, color: backgroundColor, mark })}`
     const size = { width: bounds?.width ?? defaultSize.width, height: bounds?.height ?? defaultSize.height }
-    const create = (place: object) => companion.createWindow({ type: "popup", url, ...size, ...place })
-    // The place may be on a screen that is no longer there.
-    const frame = await create({ left: bounds?.x, top: bounds?.y }).catch(() => create({}))
+    const frame = await companion.createWindow({ type: "popup", url, ...size, left: bounds?.x, top: bounds?.y })
     const { targetId } = await targets.find((target) => target.url.includes(mark))
     const session = await devTools.attach(targetId)
     const window = new ChromiumWindow({

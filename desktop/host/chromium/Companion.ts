@@ -16,6 +16,15 @@ export interface Frame {
   readonly tabs?: readonly { readonly id: number }[]
 }
 
+interface NewFrame {
+  readonly type: "popup"
+  readonly url: string
+  readonly width: number
+  readonly height: number
+  readonly left?: number | undefined
+  readonly top?: number | undefined
+}
+
 type CompanionEvent =
   | { readonly type: "bounds"; readonly frame: Frame }
   | { readonly type: "focus"; readonly frameId: number }
@@ -56,8 +65,10 @@ export class Companion extends Emitter<CompanionEvents> {
     return new Companion(worker)
   }
 
-  createWindow(options: object): Promise<Frame> {
-    return this.#call("windows.create", options)
+  /** The place may be on a screen that is no longer there. Then the browser chooses one. */
+  createWindow({ left, top, ...options }: NewFrame): Promise<Frame> {
+    const create = (place: object) => this.#call<Frame>("windows.create", { ...options, ...place })
+    return create({ left, top }).catch(() => create({}))
   }
 
   updateWindow(id: number, changes: object): Promise<Frame> {

@@ -133,6 +133,8 @@ const readVisit = async (socket: Socket, secret: string): Promise<Visit> => {
 const deliver = async (addressFile: string, visit: Visit): Promise<boolean> => {
   const { port, secret } = JSON.parse(readFileSync(addressFile, "utf8")) as Address
   const socket = connect({ port, host: "127.0.0.1", allowHalfOpen: true })
+  // An instance that hangs takes the call and never answers.
+  socket.setTimeout(patience, () => socket.destroy(new Error("The running instance does not answer")))
   socket.end(JSON.stringify({ secret, visit }))
   return (await text(socket)) === "welcome"
 }

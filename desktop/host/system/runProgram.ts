@@ -4,7 +4,6 @@ export interface ProgramResult {
   /** Undefined when it could not be started or was killed. */
   readonly code: number | undefined
   readonly output: string
-  readonly errors: string
 }
 
 export interface ProgramOptions {
@@ -21,8 +20,8 @@ export const runProgram = (
 ): Promise<ProgramResult> =>
   new Promise((resolve) => {
     const options = { env: { ...process.env, ...env }, signal, windowsHide: true, maxBuffer: 2 ** 24 }
-    execFile(program, values, options, (error, output, errors) => {
+    execFile(program, values, options, (error, output) => {
       const code = error ? (typeof error.code === "number" ? error.code : undefined) : 0
-      resolve({ code, output, errors: errors || (error?.message ?? "") })
+      resolve({ code, output })
     })
   })

@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, renameSync } from "node:fs"
+import { mkdirSync, renameSync } from "node:fs"
 import { dirname } from "node:path"
+import { readIfThere } from "../../files/readIfThere.ts"
 import { jsonText, replaceFile } from "../../files/replaceFile.ts"
 
 /**
@@ -47,17 +48,8 @@ export class SettingsStore {
 
   /** A damaged file counts as empty, or the application could never start again. The first change keeps it beside. */
   #read(): { readonly values: Map<string, unknown>; readonly damaged: boolean } {
-    const document = parse(readIfThere(this.#path))
+    const document = parse(readIfThere(this.#path) ?? "")
     return { values: new Map(Object.entries(document ?? {})), damaged: document === undefined }
-  }
-}
-
-const readIfThere = (path: string): string => {
-  try {
-    return readFileSync(path, "utf8")
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return ""
-    throw error
   }
 }
 
