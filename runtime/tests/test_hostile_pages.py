@@ -43,12 +43,26 @@ class HostilePages(unittest.TestCase):
                 "more than",
             ),
             ("a reference to itself", page('<g id="a"><use href="#a"/></g>'), "nested"),
+            ("a symbol in itself", page('<symbol id="a"><use href="#a"/></symbol><use href="#a"/>'), "nested"),
         ):
             with self.subTest(name):
                 project = Project(self, text)
                 with self.assertRaisesRegex(Failure, reason) as refused:
                     export_project(project.path, project.path / "deck.pptx")
                 self.assertLess(len(str(refused.exception)), 200)
+
+    def test_may_paint_lines_with_patterns_and_blur_beyond_measure(self):
+        pattern = '<pattern id="p" width="{}" height="40" patternUnits="{}"><rect width="9" height="9"/></pattern>'
+        line = '<line x1="2" y1="9" x2="30" y2="9" stroke="url(#p)"/>'
+        blur = '<filter id="f"><feGaussianBlur stdDeviation="{}"/></filter>'
+        for content in (
+            pattern.format(40, "userSpaceOnUse") + line,
+            pattern.format(1, "objectBoundingBox") + line,
+            blur.format(-5) + '<ellipse rx="50" ry="10" filter="url(#f)"/>',
+            blur.format(9_999_999) + '<image width="0.01" height="30" href="../images/a.png" filter="url(#f)"/>',
+        ):
+            with self.subTest(content):
+                self.assertEqual(Project(self, page(content), a_png=png(3, 3)).export().returncode, 0)
 
     def test_name_only_files_of_their_project(self):
         references = (

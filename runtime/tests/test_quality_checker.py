@@ -77,8 +77,9 @@ class FinalCheck(unittest.TestCase):
         report = Project(self).write("report.json", b"")
         for sample in SAMPLES:
             options = ("--json-output", report, "--format", sample.name, "--stage", "final", GENERATED)
-            Project(self).run(CHECKER, *options, sample)
+            result = Project(self).run(CHECKER, *options, sample)
             with self.subTest(sample.name):
+                self.assertEqual(0, result.returncode)
                 found = json.loads(report.read_text(encoding="utf-8"))
                 self.assertEqual([], found["categories"]["blocking"]["issues"])
 

@@ -10,9 +10,6 @@ const shapes = [
   "M20 30h112M28 104h264",
 ]
 
-/** How many outlines there are before they repeat. */
-export const slideOutlines = shapes.length
-
 /** A slide that doesn't exist yet: an empty 16:9 frame with the outline of its content. */
 export function SlideOutline(props: { readonly index: number }) {
   return (

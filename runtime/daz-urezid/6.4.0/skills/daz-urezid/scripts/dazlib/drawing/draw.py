@@ -56,7 +56,10 @@ def draw_page(document: Document, pictures: Pictures, canvas: Canvas) -> Drawing
     )
     drawer = _Drawer(document, pictures)
     style = document.style(document.root)
-    items = drawer.children(document.root, Context(style, to_slide, style.share("opacity")))
+    try:
+        items = drawer.children(document.root, Context(style, to_slide, style.share("opacity")))
+    except RecursionError as error:
+        raise UnreadablePage("elements are nested too deep") from error
     return Drawing(items, list(dict.fromkeys(drawer.issues)))
 
 

@@ -37,7 +37,7 @@ def _css_effects(written: str, matrix: Matrix) -> tuple[tuple[Effect, ...], bool
         if len(sizes) >= 2:
             found.append(_shadow(color, sizes[0], sizes[1], sizes[2] if len(sizes) > 2 else 0.0, matrix))
     for blur in _css_blur.findall(written):
-        found.append(Blur((length(blur) or 0.0) * matrix.scale))
+        found.append(Blur(max(0.0, length(blur) or 0.0) * matrix.scale))
     return tuple(found), bool(found)
 
 
@@ -70,7 +70,7 @@ def _uses_source(step: Element) -> bool:
 
 
 def _blur(step: Element, default: float) -> float:
-    return max(numbers(step.get("stdDeviation")) or [default])
+    return max(0.0, *(numbers(step.get("stdDeviation")) or [default]))
 
 
 def _shadow_color(document: Document, steps: Sequence[Element], style: Style) -> Color:

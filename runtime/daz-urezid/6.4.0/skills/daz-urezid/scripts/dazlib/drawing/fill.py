@@ -98,11 +98,11 @@ def _preset(name: str, items: list[Item], tile: Box) -> Pattern:
 def _tiles(items: list[Item], tile: Box, to_page: Matrix, target: Box) -> Tiles | None:
     """A picture of one tile, or of all that is seen of them on `target` when they don't lie upright."""
     back = to_page.inverse()
-    if not back:
+    if not back or not tile.width or not tile.height:
         return None
     upright = to_page.b == to_page.c == 0 and to_page.a > 0 and to_page.d > 0
     seen = frame(target, back).box
-    if upright and tile.contains(seen, 0.01):
+    if upright and seen.width and seen.height and tile.contains(seen, 0.01):
         return Tiles(rasterized(items, seen, _sharpness(seen)), target, repeated=False)
     picture = rasterized(items, tile, _sharpness(tile))
     if upright and min(tile.width, tile.height) >= 1 and _sharpness(tile) == SHARPNESS:

@@ -197,5 +197,13 @@ def leaves(items: list[Item]) -> Iterator[Item]:
             yield item
 
 
+def runs(item: Item) -> Iterator[Run]:
+    """All pieces of a text that have a font and colour of their own. Other things have none."""
+    if isinstance(item, TextBox):
+        for paragraph in item.paragraphs:
+            for line in paragraph.lines:
+                yield from line
+
+
 def outline_shape(label: Label, path: Path, **properties: Any) -> Shape:
     return Shape(label, Frame(path_bounds(path)), Outline(path), **properties)

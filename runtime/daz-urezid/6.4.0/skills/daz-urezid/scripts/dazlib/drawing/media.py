@@ -103,9 +103,9 @@ def blurred(media: Media, deviation: float) -> Media:
 
     with Image.open(io.BytesIO(media.data)) as picture:
         smooth = picture.convert("RGBA" if "A" in picture.mode or "transparency" in picture.info else "RGB")
-        return encoded(
-            smooth.filter(ImageFilter.GaussianBlur(deviation)), "JPEG" if media.extension == "jpeg" else "PNG"
-        )
+        # Pillow crashes the interpreter on radii without measure, and nothing of a picture is left long before.
+        blur = ImageFilter.GaussianBlur(min(deviation, max(picture.size)))
+        return encoded(smooth.filter(blur), "JPEG" if media.extension == "jpeg" else "PNG")
 
 
 def encoded(picture, kind: str = "PNG") -> Media:

@@ -4,7 +4,7 @@ from collections import Counter
 from collections.abc import Iterable
 from typing import NamedTuple
 
-from ..drawing.items import Item, Native, Picture, Shape, TextBox
+from ..drawing.items import Item, Native, Picture, Shape, TextBox, runs
 from ..drawing.paint import main_color
 from ..svg.color import Color
 from .xml import per_100000
@@ -39,13 +39,7 @@ def palette_of(grounds: Iterable[Color], items: Iterable[Item]) -> Palette:
     areas, texts = Counter(), Counter()
     for item in items:
         if isinstance(item, TextBox):
-            texts.update(
-                color.rgb
-                for p in item.paragraphs
-                for line in p.lines
-                for run in line
-                if (color := main_color(run.paint))
-            )
+            texts.update(color.rgb for run in runs(item) if (color := main_color(run.paint)))
         elif isinstance(item, (Shape, Picture)):
             fill = main_color(item.fill) if isinstance(item, Shape) else None
             if color := fill or main_color(item.stroke and item.stroke.paint):

@@ -2,10 +2,10 @@
 from collections import defaultdict
 from collections.abc import Iterator, Sequence
 
-from ..drawing.items import Item, Outline, Run, Shape, TextBox
+from ..drawing.items import Item, Outline, Run, Shape, TextBox, runs
 from ..issue import Issue
 from ..svg.color import WHITE, Color, mix
-from .page import CheckedPage, runs
+from .page import CheckedPage
 from .wording import and_others, quoted
 
 LARGE, LARGE_BOLD = 24.0, 18.6

@@ -2,10 +2,10 @@
 import re
 from collections.abc import Iterator
 
-from ..drawing.items import Run, TextBox
+from ..drawing.items import Run, TextBox, runs
 from ..fonts import EAST_ASIAN
 from ..issue import Issue
-from .page import CheckedPage, runs
+from .page import CheckedPage
 from .wording import and_others
 
 SAFE = frozenset(name.strip().lower() for name in """

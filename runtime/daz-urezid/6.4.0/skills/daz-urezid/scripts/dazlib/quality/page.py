@@ -7,7 +7,7 @@ from typing import NamedTuple
 from ..canvas import Canvas
 from ..drawing.draw import UNSEEN, Drawing
 from ..drawing.geometry import Box, box_around
-from ..drawing.items import Run, TextBox
+from ..drawing.items import TextBox
 from ..drawing.text_layout import lines_of
 from ..svg.document import Document, Element, Placed, local_name
 
@@ -78,11 +78,6 @@ class CheckedPage:
             letters = Box(line.left, line.y - CAPITAL * line.size, line.width, CAPITAL * line.size)
             box = box_around(placed.matrix.apply(*corner) for corner in letters.corners)
             yield SeenLine(placed.element, "".join(piece.text for piece in line.pieces), box)
-
-
-def runs(text: TextBox) -> Iterator[Run]:
-    """All pieces of a text box that have a font and colour of their own."""
-    return (run for paragraph in text.paragraphs for line in paragraph.lines for run in line)
 
 
 def _is_level_text(placed: Placed) -> bool:
