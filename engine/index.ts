@@ -5,3 +5,6 @@
 import * as Global from "./foundation/Global.ts"
 
 await Global.createDirectories()
+
+export { Global }
+export { makeRuntime } from "./foundation/makeRuntime.ts"

@@ -10,8 +10,7 @@ const address = (module: string) => JSON.stringify(new URL(module, import.meta.u
 /** An engine of its own that prints the variables which its plugins give to programs. */
 const script = (directory: string) => `
   import { Effect } from ${JSON.stringify(import.meta.resolve("effect"))}
-  import ${address("../index.ts")}
-  import { makeRuntime } from ${address("../foundation/makeRuntime.ts")}
+  import { makeRuntime } from ${address("../index.ts")}
   import { InstanceRef } from ${address("../foundation/InstanceRef.ts")}
   import * as LayerNode from ${address("../foundation/LayerNode.ts")}
   import * as Plugin from ${address("./Plugin.ts")}
