@@ -2,7 +2,7 @@
  * The entrance for the process that runs the engine. Once it is loaded, the engine's directories are there; one that
  * can't be made fails the start.
  */
-import * as Global from "./foundation/Global.ts"
+import * as Global from "./foundation/environment/Global.ts"
 
 await Global.createDirectories()
 

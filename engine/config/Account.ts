@@ -1,6 +1,6 @@
 /** What the configuration needs to know of the user's hosted account. */
 import { Context, Effect, Layer } from "effect"
-import { makeGlobalNode } from "../foundation/Node.ts"
+import { makeGlobalNode } from "../foundation/service/Node.ts"
 
 export interface Account {
   readonly id: string

@@ -1,6 +1,6 @@
 /** What can be wrong with a configuration, each with the file or address at fault. */
 import { Schema } from "effect"
-import { NamedError } from "./NamedError.ts"
+import { NamedError } from "../foundation/error/NamedError.ts"
 
 /** `path` holds the keys that lead to the offending value, the places in lists written as numbers. */
 export const Issue = Schema.StructWithRest(

@@ -1,8 +1,8 @@
 /** One layer of the configuration: a file or a text from elsewhere, checked and ready to be merged. */
 import { Effect, Predicate } from "effect"
-import { replaceFile } from "../foundation/replaceFile.ts"
-import * as FSUtil from "../foundation/FSUtil.ts"
-import { conceal, isSecretName } from "../foundation/secrets.ts"
+import { replaceFile } from "../foundation/filesystem/replaceFile.ts"
+import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
+import { conceal, isSecretName } from "../foundation/log/secrets.ts"
 import * as ConfigParse from "./ConfigParse.ts"
 import { resolvePluginSpec } from "./ConfigPlugin.ts"
 import { fillReferences, type Input } from "./ConfigVariable.ts"

@@ -1,7 +1,7 @@
 /** Configuration that the administrators of a machine give to everybody on it. */
 import { posix, win32 } from "node:path"
-import * as Filesystem from "../foundation/Filesystem.ts"
-import * as Process from "../foundation/Process.ts"
+import * as Filesystem from "../foundation/filesystem/Filesystem.ts"
+import * as Process from "../foundation/process/Process.ts"
 import { systemUsername } from "./systemUsername.ts"
 
 type Environment = Readonly<Record<string, string | undefined>>

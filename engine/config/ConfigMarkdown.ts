@@ -1,5 +1,5 @@
 /** Markdown files of the configuration, and what the templates in them refer to. */
-import * as Filesystem from "../foundation/Filesystem.ts"
+import * as Filesystem from "../foundation/filesystem/Filesystem.ts"
 import { FrontmatterError } from "./ConfigErrorV1.ts"
 import * as FrontMatter from "./FrontMatter.ts"
 

@@ -1,7 +1,7 @@
 /** From a text to a checked configuration, with errors that name the place. */
 import { Cause, Exit, Predicate, Schema, SchemaAST, SchemaIssue } from "effect"
 import { parse, type ParseError, printParseErrorCode } from "jsonc-parser"
-import { isSecretName } from "../foundation/secrets.ts"
+import { isSecretName } from "../foundation/log/secrets.ts"
 import { InvalidError, type Issue, JsonError } from "./ConfigErrorV1.ts"
 import { asWritten, type FilledText, writtenKey } from "./FilledText.ts"
 import { keepKeyOrder } from "./keepKeyOrder.ts"

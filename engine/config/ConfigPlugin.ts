@@ -1,11 +1,11 @@
 /** Which plugins a configuration names, and where each name came from. */
 import { dirname, resolve } from "node:path"
 import { pathToFileURL } from "node:url"
-import { containsPath } from "../foundation/containsPath.ts"
-import * as Glob from "../foundation/Glob.ts"
-import type { InstanceContext } from "../foundation/InstanceRef.ts"
-import { isPathPluginSpec, parsePluginSpecifier, pluginSpecifier } from "../plugin/packages/PluginSpecifier.ts"
-import { resolvePathPluginTarget } from "../plugin/packages/PluginTarget.ts"
+import { containsPath } from "../foundation/instance/containsPath.ts"
+import * as Glob from "../foundation/filesystem/Glob.ts"
+import type { InstanceContext } from "../foundation/instance/InstanceRef.ts"
+import { isPathPluginSpec, parsePluginSpecifier, pluginSpecifier } from "../package/PluginSpecifier.ts"
+import { resolvePathPluginTarget } from "../package/PluginTarget.ts"
 import type * as ConfigPluginV1 from "./document/ConfigPluginV1.ts"
 
 type Spec = ConfigPluginV1.Spec

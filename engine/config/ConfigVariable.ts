@@ -1,7 +1,7 @@
 /** References in a configuration's text: `{env:NAME}` stands for a variable, `{file:path}` for a file's content. */
 import { dirname, join, resolve } from "node:path"
-import * as Filesystem from "../foundation/Filesystem.ts"
-import * as Global from "../foundation/Global.ts"
+import * as Filesystem from "../foundation/filesystem/Filesystem.ts"
+import * as Global from "../foundation/environment/Global.ts"
 import { InvalidError } from "./ConfigErrorV1.ts"
 import { asWritten, fill, type FilledText, type Insertion } from "./FilledText.ts"
 

@@ -1,5 +1,5 @@
 /** What all layers together say. */
-import type { InstanceContext } from "../foundation/InstanceRef.ts"
+import type { InstanceContext } from "../foundation/instance/InstanceRef.ts"
 import { deduplicatePluginOrigins, type PluginOrigin, pluginScopeForSource } from "./ConfigPlugin.ts"
 import type * as ConfigV1 from "./document/ConfigV1.ts"
 import { mergeConfigConcatArrays } from "./mergeConfig.ts"

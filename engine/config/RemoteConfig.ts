@@ -1,8 +1,8 @@
 /** Configuration from servers: documents that an organisation publishes for the engines of its members. */
 import { Effect, Predicate, Schema } from "effect"
 import { HttpClient, type HttpClientError, HttpClientRequest } from "effect/http"
-import type * as Auth from "../foundation/auth/Auth.ts"
-import { errorMessage } from "../foundation/errorFormat.ts"
+import type * as Auth from "../foundation/credential/Auth.ts"
+import { errorMessage } from "../foundation/error/errorFormat.ts"
 import { withTransientReadRetry } from "../foundation/withTransientReadRetry.ts"
 import { RemoteAuthError } from "./ConfigErrorV1.ts"
 import { loadText, type Variables } from "./ConfigLayer.ts"

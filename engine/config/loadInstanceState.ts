@@ -1,6 +1,6 @@
 import { Effect, type Fiber } from "effect"
-import * as Auth from "../foundation/auth/Auth.ts"
-import type { InstanceContext } from "../foundation/InstanceRef.ts"
+import * as Auth from "../foundation/credential/Auth.ts"
+import type { InstanceContext } from "../foundation/instance/InstanceRef.ts"
 import * as ConfigPaths from "./ConfigPaths.ts"
 import { deriveKeys } from "./deriveKeys.ts"
 import type * as ConfigV1 from "./document/ConfigV1.ts"

@@ -1,5 +1,5 @@
 import { relative, sep } from "node:path"
-import * as Glob from "../foundation/Glob.ts"
+import * as Glob from "../foundation/filesystem/Glob.ts"
 import * as ConfigMarkdown from "./ConfigMarkdown.ts"
 
 /** An agent, mode or command as its file gives it, not checked yet. */

@@ -1,6 +1,6 @@
 import { Effect, Schema } from "effect"
-import { errorMessage } from "../foundation/errorFormat.ts"
-import { Flag } from "../foundation/Flag.ts"
+import { errorMessage } from "../foundation/error/errorFormat.ts"
+import { Flag } from "../foundation/environment/Flag.ts"
 import type { Surroundings } from "./deriveKeys.ts"
 import * as ConfigPermissionV1 from "./document/ConfigPermissionV1.ts"
 import type { MergedConfig } from "./MergedConfig.ts"

@@ -1,7 +1,7 @@
 /** Changes to configuration files that leave what they don't concern alone. */
 import { Effect, Predicate, Struct } from "effect"
 import { parse } from "jsonc-parser"
-import { readIfPresent, replaceFile } from "../foundation/replaceFile.ts"
+import { readIfPresent, replaceFile } from "../foundation/filesystem/replaceFile.ts"
 import { normalizeLoadedConfig } from "./ConfigLayer.ts"
 import * as ConfigParse from "./ConfigParse.ts"
 import * as ConfigV1 from "./document/ConfigV1.ts"

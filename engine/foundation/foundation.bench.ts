@@ -8,8 +8,8 @@ const address = (module: string) => JSON.stringify(new URL(module, import.meta.u
 
 const firstCall = `
   import { makeRuntime } from ${address("../index.ts")}
-  import * as FSUtil from ${address("./FSUtil.ts")}
-  import * as LayerNode from ${address("./LayerNode.ts")}
+  import * as FSUtil from ${address("./filesystem/FSUtil.ts")}
+  import * as LayerNode from ${address("./service/LayerNode.ts")}
   const files = makeRuntime(FSUtil.Service, LayerNode.compile(FSUtil.node))
   if (!(await files.runPromise((service) => service.isDir("/")))) process.exitCode = 1
 `

@@ -3,8 +3,8 @@ import { Context, Effect, Exit } from "effect"
 import { mkdtemp, readdir, readFile, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import * as Process from "./Process.ts"
-import { serviceUse } from "./serviceUse.ts"
+import * as Process from "./process/Process.ts"
+import { serviceUse } from "./service/serviceUse.ts"
 
 describe("serviceUse", () => {
   class Greeter extends Context.Service<Greeter, { readonly greet: (name: string) => Effect.Effect<string> }>()(

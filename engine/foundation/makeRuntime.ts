@@ -1,6 +1,6 @@
 import { type Context, type Effect, Layer, ManagedRuntime } from "effect"
-import { memoMap } from "./memoMap.ts"
-import * as Observability from "./Observability.ts"
+import { memoMap } from "./service/memoMap.ts"
+import * as Observability from "./log/Observability.ts"
 
 /**
  * Runs the operations of one service from code outside effects. Nothing is built before the first call; from then on the

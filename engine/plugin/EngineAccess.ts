@@ -3,7 +3,7 @@
  * plugins themselves, so they are loaded when the first plugin starts.
  */
 import { Context, Effect, Layer } from "effect"
-import { makeGlobalNode } from "../foundation/Node.ts"
+import { makeGlobalNode } from "../foundation/service/Node.ts"
 
 export type Headers = Readonly<Record<string, string>>
 

@@ -3,8 +3,8 @@
  * Records that belong to other parts of the engine, such as messages and models, are passed on as they are.
  */
 import type { MergedConfig } from "../config/MergedConfig.ts"
-import type { Project } from "../foundation/InstanceRef.ts"
-import type { Options } from "./packages/PluginSpecifier.ts"
+import type { Project } from "../foundation/instance/InstanceRef.ts"
+import type { Options } from "../package/PluginSpecifier.ts"
 
 export interface PluginInput {
   /** A client of the engine's HTTP API that speaks for this directory. */

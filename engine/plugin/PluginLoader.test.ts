@@ -2,8 +2,8 @@ import { assert, it } from "@effect/vitest"
 import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
-import * as Process from "../foundation/Process.ts"
-import * as LoopbackRegistry from "./packages/LoopbackRegistry.ts"
+import * as Process from "../foundation/process/Process.ts"
+import * as LoopbackRegistry from "../package/LoopbackRegistry.ts"
 
 const address = (module: string) => JSON.stringify(new URL(module, import.meta.url))
 
@@ -11,8 +11,8 @@ const address = (module: string) => JSON.stringify(new URL(module, import.meta.u
 const script = (directory: string) => `
   import { Effect } from ${JSON.stringify(import.meta.resolve("effect"))}
   import { makeRuntime } from ${address("../index.ts")}
-  import { InstanceRef } from ${address("../foundation/InstanceRef.ts")}
-  import * as LayerNode from ${address("../foundation/LayerNode.ts")}
+  import { InstanceRef } from ${address("../foundation/instance/InstanceRef.ts")}
+  import * as LayerNode from ${address("../foundation/service/LayerNode.ts")}
   import * as Plugin from ${address("./Plugin.ts")}
   const directory = ${JSON.stringify(directory)}
   const instance = { directory, worktree: directory, project: { id: "p", worktree: directory } }

@@ -1,9 +1,9 @@
 /** Brings the plugins that a configuration names into the process: finds or installs, checks and loads each. */
 import type { PluginOrigin } from "../config/ConfigPlugin.ts"
-import { InstallationVersion } from "../foundation/InstallationVersion.ts"
+import { InstallationVersion } from "../foundation/environment/InstallationVersion.ts"
 import { loadModule, type Module } from "./loadModule.ts"
-import { isDeprecatedPlugin, type Options, pluginOptions, pluginSpecifier } from "./packages/PluginSpecifier.ts"
-import { resolvePluginTarget } from "./packages/PluginTarget.ts"
+import { isDeprecatedPlugin, type Options, pluginOptions, pluginSpecifier } from "../package/PluginSpecifier.ts"
+import { resolvePluginTarget } from "../package/PluginTarget.ts"
 import { checkPluginCompatibility, createPluginEntry, type Kind, type PluginEntry } from "./PluginPackage.ts"
 
 export interface Plan {

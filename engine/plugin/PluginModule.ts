@@ -1,6 +1,6 @@
 /** What a plugin's module exports: one object, `export default { id: "acme", server: async (input, options) => hooks }`. */
 import { Predicate } from "effect"
-import type { Source } from "./packages/PluginSpecifier.ts"
+import type { Source } from "../package/PluginSpecifier.ts"
 import type { Module } from "./loadModule.ts"
 import type { ServerPlugin } from "./PluginHooks.ts"
 import { type Kind, type PluginPackage, readPluginPackage } from "./PluginPackage.ts"

@@ -5,7 +5,7 @@ import { dirname, join } from "node:path"
 import { pathToFileURL } from "node:url"
 import { rejects } from "node:assert/strict"
 import { afterAll, beforeAll } from "vitest"
-import { resolvePathPluginTarget } from "./packages/PluginTarget.ts"
+import { resolvePathPluginTarget } from "../package/PluginTarget.ts"
 import { checkPluginCompatibility, createPluginEntry } from "./PluginPackage.ts"
 
 let root: string

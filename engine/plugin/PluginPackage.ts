@@ -3,9 +3,9 @@ import { Predicate } from "effect"
 import { dirname, join, resolve } from "node:path"
 import { pathToFileURL } from "node:url"
 import semver from "semver"
-import * as Filesystem from "../foundation/Filesystem.ts"
-import { type Source, pluginSource } from "./packages/PluginSpecifier.ts"
-import { indexFileIn, isDirectory, pathOf } from "./packages/PluginTarget.ts"
+import * as Filesystem from "../foundation/filesystem/Filesystem.ts"
+import { type Source, pluginSource } from "../package/PluginSpecifier.ts"
+import { indexFileIn, isDirectory, pathOf } from "../package/PluginTarget.ts"
 
 /** The engine loads plugins of the kind "server", terminal clients those of the kind "tui". One package can hold both. */
 export type Kind = "server" | "tui"

@@ -1,5 +1,5 @@
-import { InstallationChannel } from "../foundation/InstallationVersion.ts"
-import type * as RuntimeFlags from "../foundation/RuntimeFlags.ts"
+import { InstallationChannel } from "../foundation/environment/InstallationVersion.ts"
+import type * as RuntimeFlags from "../foundation/environment/RuntimeFlags.ts"
 import type { ServerPlugin } from "./PluginHooks.ts"
 
 export interface InternalPlugin {

@@ -1,6 +1,6 @@
-import { errorMessage } from "../foundation/errorFormat.ts"
-import { withoutSecrets } from "../foundation/secrets.ts"
-import { parsePluginSpecifier } from "./packages/PluginSpecifier.ts"
+import { errorMessage } from "../foundation/error/errorFormat.ts"
+import { withoutSecrets } from "../foundation/log/secrets.ts"
+import { parsePluginSpecifier } from "../package/PluginSpecifier.ts"
 import type { Stage } from "./PluginLoader.ts"
 
 type Sentence = (spec: string, reason: string) => string

@@ -3,8 +3,8 @@ import { readFileSync } from "node:fs"
 import { registerHooks, stripTypeScriptTypes } from "node:module"
 import { extname, join } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
-import * as Filesystem from "../foundation/Filesystem.ts"
-import { INDEX_FILES, pathOf } from "./packages/PluginTarget.ts"
+import * as Filesystem from "../foundation/filesystem/Filesystem.ts"
+import { INDEX_FILES, pathOf } from "../package/PluginTarget.ts"
 
 /** The exports by name. */
 export type Module = Readonly<Record<string, unknown>>

@@ -1,4 +1,4 @@
-import type { InstanceContext } from "../foundation/InstanceRef.ts"
+import type { InstanceContext } from "../foundation/instance/InstanceRef.ts"
 import type * as EngineAccess from "./EngineAccess.ts"
 import type { PluginInput } from "./PluginHooks.ts"
 

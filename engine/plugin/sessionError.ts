@@ -1,7 +1,7 @@
 import { Schema } from "effect"
 import * as Event from "../foundation/event/Event.ts"
 import { optionalOmitted } from "../foundation/event/optionalOmitted.ts"
-import { SessionID } from "../foundation/event/SessionID.ts"
+import { SessionID } from "../foundation/identifier/SessionID.ts"
 
 /** Something went wrong in a session, or for a whole directory when none is named. */
 export const SessionError = Event.define({

@@ -39,7 +39,7 @@ const start = async ({ hostname, port, password, userDataPath }: StartCommand) =
 /** Only called when the environment is complete: the engine reads it while its modules load. */
 const loadServer = async (): Promise<EngineServer> => {
   await import("@vantelo/engine")
-  const { InstallationVersion } = await import("@vantelo/engine/foundation/InstallationVersion")
+  const { InstallationVersion } = await import("@vantelo/engine/foundation/environment/InstallationVersion")
   const { healthServer } = await import("./healthServer.ts")
   return healthServer(InstallationVersion)
 }

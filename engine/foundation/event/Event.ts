@@ -9,8 +9,8 @@
  *     export const Definitions = Event.inventory(Renamed)
  */
 import { Schema } from "effect"
-import * as identifier from "./identifier.ts"
-import { identifierSchema } from "./identifierSchema.ts"
+import * as identifier from "../identifier/identifierBody.ts"
+import { identifierSchema } from "../identifier/identifierSchema.ts"
 import * as Location from "./Location.ts"
 import { optionalOmitted } from "./optionalOmitted.ts"
 import { readonlyMap } from "./readonlyMap.ts"

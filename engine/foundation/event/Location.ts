@@ -1,7 +1,7 @@
 /** Where the engine is at work: a directory and, for a part of a project that has a place of its own, a workspace. */
 import { Context, Schema } from "effect"
 import { AbsolutePath } from "../database/storedPath.ts"
-import { identifierSchema } from "./identifierSchema.ts"
+import { identifierSchema } from "../identifier/identifierSchema.ts"
 import { optionalOmitted } from "./optionalOmitted.ts"
 
 export const Ref = Schema.Struct({

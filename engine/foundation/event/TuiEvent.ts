@@ -2,7 +2,7 @@
 import { Effect, Schema } from "effect"
 import * as Event from "./Event.ts"
 import { optionalOmitted } from "./optionalOmitted.ts"
-import { SessionID } from "./SessionID.ts"
+import { SessionID } from "../identifier/SessionID.ts"
 
 export const PromptAppend = Event.define({ type: "tui.prompt.append", schema: { text: Schema.String } })
 
