@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, onTestFinished, test } from "vitest"
-import { until } from "../desktop/host/fixture/FixtureApplication.ts"
+import { until } from "../desktop/testing/until.ts"
 import { RunningVantelo } from "../desktop/testing/RunningVantelo.ts"
 import { root } from "./step.ts"
 

@@ -1,7 +1,7 @@
 import { Worker } from "node:worker_threads"
 import { Emitter } from "./Emitter.ts"
 import type { ParentPort } from "./port/ParentPort.ts"
-import { endProcessTree } from "./system/processTree.ts"
+import { endProcessTree } from "../process/processTree.ts"
 
 let port: ParentPort | undefined
 

@@ -5,7 +5,8 @@ import type { AddressInfo } from "node:net"
 import { join } from "node:path"
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { call, FixtureApplication, until } from "./fixture/FixtureApplication.ts"
+import { until } from "../testing/until.ts"
+import { call, FixtureApplication } from "./fixture/FixtureApplication.ts"
 
 let application: FixtureApplication
 let page: Page

@@ -6,7 +6,7 @@ import { resolveDevelopmentRuntime } from "./installation/resolveDevelopmentRunt
 import { dazUrezidManifestSchema } from "./skillPack/dazUrezidManifestSchema.ts"
 import { DazUrezidRuntimeResolver } from "./skillPack/DazUrezidRuntimeResolver.ts"
 import { skillPackFiles } from "./testing/skillPackFiles.ts"
-import { temporaryFolder, writeFiles } from "./testing/temporaryFolder.ts"
+import { temporaryFolder, writeFiles } from "../testing/temporaryFolder.ts"
 
 const pack = "runtime/daz-urezid/6.4.0/skills/daz-urezid"
 const manifest = "runtime/manifests/daz-urezid.json"

@@ -4,7 +4,8 @@ import { DatabaseSync } from "node:sqlite"
 import { describe, expect, it } from "vitest"
 import { openProductDatabase } from "./openProductDatabase.ts"
 import { normalizeRow, openNodeDatabase } from "./ProductDatabase.ts"
-import { temporaryFolder, temporaryStorage } from "./testing/temporaryStorage.ts"
+import { temporaryFolder } from "../testing/temporaryFolder.ts"
+import { temporaryStorage } from "./testing/temporaryStorage.ts"
 
 /** The contents of all files but the index of the write-ahead log, which every reader makes anew. */
 const contents = (folder: string) =>

@@ -6,7 +6,7 @@ import { openNodeDatabase, type ProductDatabase } from "./ProductDatabase.ts"
 import { storedSchemaVersion } from "./schema/schemaVersion.ts"
 import { listProjects } from "./SqliteProjectRepository.ts"
 import { FIRST_SCHEMA } from "./testing/firstSchema.ts"
-import { temporaryFolder } from "./testing/temporaryStorage.ts"
+import { temporaryFolder } from "../testing/temporaryFolder.ts"
 
 const openNew = (folder: { readonly path: string }) => openNodeDatabase(join(folder.path, "vantelo.db"))
 

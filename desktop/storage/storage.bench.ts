@@ -7,7 +7,8 @@ import { openProductDatabase } from "./openProductDatabase.ts"
 import { projectSnapshotText } from "./projectSnapshotFile.ts"
 import { replaceFile } from "../files/replaceFile.ts"
 import { listProjects, saveProject } from "./SqliteProjectRepository.ts"
-import { nextState, statusEvent, temporaryFolder, temporaryStorage } from "./testing/temporaryStorage.ts"
+import { temporaryFolder } from "../testing/temporaryFolder.ts"
+import { nextState, statusEvent, temporaryStorage } from "./testing/temporaryStorage.ts"
 import { transaction } from "./transaction.ts"
 
 const saveOneProject = async () => {

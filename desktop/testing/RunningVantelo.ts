@@ -5,7 +5,7 @@ import { join } from "node:path"
 import { type Browser, chromium, type Page } from "playwright-core"
 import { userDataFolder } from "../app/identity.ts"
 import { pageOrigin } from "../host/chromium/pageAddress.ts"
-import { until } from "../host/fixture/FixtureApplication.ts"
+import { until } from "./until.ts"
 import { processesWith } from "./processesWith.ts"
 
 const sources = join(import.meta.dirname, "../..")

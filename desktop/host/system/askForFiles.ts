@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs"
 import type { FileFilter } from "../port/Dialogs.ts"
-import { runProgram } from "./runProgram.ts"
+import { runProgram } from "../../process/runProgram.ts"
 
 /** What a dialog for files has to find out. */
 export interface FileQuestion {

@@ -6,7 +6,7 @@ import type {
   UtilityProcessEvents,
   UtilityProcessOptions,
 } from "../port/UtilityProcess.ts"
-import { endProcessGroup, endProcessTree, ownProcessGroup } from "./processTree.ts"
+import { endProcessGroup, endProcessTree, ownProcessGroup } from "../../process/processTree.ts"
 
 /** How long its last messages and lines may take to arrive. A program that it left behind can hold its output open. */
 const patience = 1_000

@@ -1,8 +1,8 @@
 import { spawn } from "node:child_process"
 import { dirname } from "node:path"
 import { pathToFileURL } from "node:url"
-import { ownProcessGroup } from "./processTree.ts"
-import { runProgram } from "./runProgram.ts"
+import { ownProcessGroup } from "../../process/processTree.ts"
+import { runProgram } from "../../process/runProgram.ts"
 
 type Command = readonly [string, ...string[]]
 

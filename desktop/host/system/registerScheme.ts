@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises"
 import { homedir } from "node:os"
 import { join } from "node:path"
-import { runProgram } from "./runProgram.ts"
+import { runProgram } from "../../process/runProgram.ts"
 import { ownProgram } from "./startAgain.ts"
 
 export interface SchemeHandler {

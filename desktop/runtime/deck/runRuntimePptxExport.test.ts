@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { describe, expect, it } from "vitest"
 import { holdLifeline, lifelines } from "../testing/lifelines.ts"
 import { projectWithPack } from "../testing/projectWithPack.ts"
-import type { Files } from "../testing/temporaryFolder.ts"
+import type { Files } from "../../testing/temporaryFolder.ts"
 import { type PptxExportTask, runRuntimePptxExport } from "./runRuntimePptxExport.ts"
 
 const digest = "5c".repeat(32)

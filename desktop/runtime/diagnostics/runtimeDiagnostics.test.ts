@@ -6,7 +6,7 @@ import type { BootstrapOptions } from "../installation/bootstrapVanteloPresentat
 import type { PresentationRuntime } from "../installation/PresentationRuntime.ts"
 import { VanteloRuntimeBootstrapError } from "../installation/VanteloRuntimeBootstrapError.ts"
 import { skillPackFiles } from "../testing/skillPackFiles.ts"
-import { temporaryFolder } from "../testing/temporaryFolder.ts"
+import { temporaryFolder } from "../../testing/temporaryFolder.ts"
 import {
   createVanteloRuntimeDiagnostics,
   type RuntimeDiagnosticsDependencies,

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { describe, expect, it } from "vitest"
-import { type Files, temporaryFolder, writeFiles } from "../testing/temporaryFolder.ts"
+import { type Files, temporaryFolder, writeFiles } from "../../testing/temporaryFolder.ts"
 import { applyVanteloV6DataCutover } from "./applyVanteloV6DataCutover.ts"
 
 const marker = "runtime/.vantelo-data-cutover-daz-urezid-v6.4.0"

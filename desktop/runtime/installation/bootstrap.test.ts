@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, renameSync, statSync, symlinkSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { describe, expect, it } from "vitest"
-import { type Files, temporaryFolder, writeFiles } from "../testing/temporaryFolder.ts"
+import { type Files, temporaryFolder, writeFiles } from "../../testing/temporaryFolder.ts"
 import { computePythonRuntimeTreeSha256 } from "../trees/pythonTree.ts"
 import { computeDazUrezidTreeSha256 } from "../trees/skillTree.ts"
 import { type BootstrapOptions, bootstrapVanteloPresentationRuntime } from "./bootstrapVanteloPresentationRuntime.ts"

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { describe, expect, it } from "vitest"
 import { holdLifeline, lifelines } from "../testing/lifelines.ts"
 import { pythonExecutable } from "../testing/pythonExecutable.ts"
-import { temporaryFolder } from "../testing/temporaryFolder.ts"
+import { temporaryFolder } from "../../testing/temporaryFolder.ts"
 import { FixedPythonProcess, type FixedPythonProcessOptions, type RunOptions } from "./FixedPythonProcess.ts"
 import { runFixedProcess } from "./runFixedProcess.ts"
 

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process"
 import { once } from "node:events"
 import type { Readable } from "node:stream"
 import { cancelledBeforeStart, type EndedProcess, type Termination } from "./EndedProcess.ts"
-import { ownProcessTree, terminateProcessTree } from "./terminateProcessTree.ts"
+import { ownProcessTree, terminateProcessTree } from "../../process/terminateProcessTree.ts"
 
 export interface PythonScript {
   /** The interpreter. */

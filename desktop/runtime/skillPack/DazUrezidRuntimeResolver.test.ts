@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync } f
 import { join } from "node:path"
 import { describe, expect, it } from "vitest"
 import { skillPackFiles } from "../testing/skillPackFiles.ts"
-import { temporaryFolder, writeFiles } from "../testing/temporaryFolder.ts"
+import { temporaryFolder, writeFiles } from "../../testing/temporaryFolder.ts"
 import { dazUrezidManifestSchema } from "./dazUrezidManifestSchema.ts"
 import { type DazUrezidAcquirer, DazUrezidRuntimeResolver } from "./DazUrezidRuntimeResolver.ts"
 import { describeSkillPack } from "./describeSkillPack.ts"

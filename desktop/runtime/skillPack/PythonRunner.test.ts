@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { describe, expect, it } from "vitest"
 import type { FixedProcessResult } from "../process/FixedPythonProcess.ts"
 import { pythonExecutable } from "../testing/pythonExecutable.ts"
-import { temporaryFolder } from "../testing/temporaryFolder.ts"
+import { temporaryFolder } from "../../testing/temporaryFolder.ts"
 import { COMMANDS, CONFIRM_UI_SERVER, PythonRunner, TEMPLATE_COMMANDS } from "./PythonRunner.ts"
 
 const scripts = [...Object.values(COMMANDS), ...Object.values(TEMPLATE_COMMANDS), CONFIRM_UI_SERVER]

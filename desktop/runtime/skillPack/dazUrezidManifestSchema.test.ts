@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest"
 import { skillPackFiles } from "../testing/skillPackFiles.ts"
-import { temporaryFolder } from "../testing/temporaryFolder.ts"
+import { temporaryFolder } from "../../testing/temporaryFolder.ts"
 import { type DazUrezidManifest, dazUrezidManifestSchema } from "./dazUrezidManifestSchema.ts"
 import { describeSkillPack } from "./describeSkillPack.ts"
 

@@ -1,6 +1,6 @@
 import { join } from "node:path"
 import { pythonExecutable } from "./pythonExecutable.ts"
-import { type Files, temporaryFolder } from "./temporaryFolder.ts"
+import { type Files, temporaryFolder } from "../../testing/temporaryFolder.ts"
 
 /** A project beside a skill pack whose scripts do what the test needs: `path` is the project's folder. */
 export const projectWithPack = (scripts: Files, files: Files = {}) => {

@@ -1,4 +1,4 @@
-import type { Files } from "./temporaryFolder.ts"
+import type { Files } from "../../testing/temporaryFolder.ts"
 
 /** A pack with all files that the application relies on, and nothing in them. */
 export const skillPackFiles = (folder: string): Files =>

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs"
 import { join } from "node:path"
-import { runForOutput } from "../system/runForOutput.ts"
+import { runForOutput } from "../../process/runProgram.ts"
 import { resolveWindowsAppPath } from "./resolveWindowsAppPath.ts"
 
 /** Whether an application is installed. Only a Mac is asked; elsewhere the answer is yes. */

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs"
 import { win32 as path } from "node:path"
-import { runForOutput } from "../system/runForOutput.ts"
+import { runForOutput } from "../../process/runProgram.ts"
 
 /** The path of a program's executable, or null if Windows doesn't find the program. */
 export const resolveWindowsAppPath = async (appName: string): Promise<string | null> => {

@@ -1,5 +1,5 @@
 import { spawnSync, type SpawnSyncOptions } from "node:child_process"
-import { endProcessGroup } from "../../host/system/processTree.ts"
+import { endProcessGroup } from "../../process/processTree.ts"
 
 export type Environment = Readonly<Record<string, string>>
 

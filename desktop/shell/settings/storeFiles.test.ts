@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, it } from "vitest"
-import { temporaryFolder } from "../../storage/testing/temporaryStorage.ts"
+import { temporaryFolder } from "../../testing/temporaryFolder.ts"
 import { cleanupStoreFiles, deleteStoreFileIfEmpty, storeKind } from "./storeFiles.ts"
 
 const day = 24 * 60 * 60 * 1000

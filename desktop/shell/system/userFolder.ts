@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises"
 import { homedir } from "node:os"
 import { isAbsolute, join } from "node:path"
-import { runForOutput } from "./runForOutput.ts"
+import { runForOutput } from "../../process/runProgram.ts"
 
 interface UserFolder {
   /** Its usual place in the home folder. */

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, it } from "vitest"
-import { temporaryFolder } from "../../storage/testing/temporaryStorage.ts"
+import { temporaryFolder } from "../../testing/temporaryFolder.ts"
 import { createStartupMetrics } from "./createStartupMetrics.ts"
 import {
   createVanteloTelemetry,

@@ -1,7 +1,7 @@
 import { vi } from "vitest"
 import type { ApplicationEvents, Host, HostWindow } from "../../host/Host.ts"
 import { Emitter } from "../../host/Emitter.ts"
-import { temporaryFolder } from "../../storage/testing/temporaryStorage.ts"
+import { temporaryFolder } from "../../testing/temporaryFolder.ts"
 import { setApplication } from "../application.ts"
 import { openRunDirectory } from "../logs/runLog.ts"
 

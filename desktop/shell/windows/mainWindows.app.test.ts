@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core"
 import { expect, test } from "vitest"
-import { until } from "../../host/fixture/FixtureApplication.ts"
+import { until } from "../../testing/until.ts"
 import { RunningVantelo } from "../../testing/RunningVantelo.ts"
 
 interface Place {

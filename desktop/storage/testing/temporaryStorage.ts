@@ -1,17 +1,13 @@
 import { randomUUID } from "node:crypto"
-import { mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, statfsSync } from "node:fs"
+import { readdirSync, readFileSync, statfsSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import type { ProjectEvent, ProjectSnapshot } from "@vantelo/contracts/project"
 import { exampleProject } from "@vantelo/contracts/testing/exampleProject"
+import { temporaryFolder } from "../../testing/temporaryFolder.ts"
 import { LocalProjectFileStore } from "../LocalProjectFileStore.ts"
 import { openProductDatabase } from "../openProductDatabase.ts"
 import { saveProject } from "../SqliteProjectRepository.ts"
-
-export const temporaryFolder = (parent = tmpdir()) => {
-  const path = realpathSync(mkdtempSync(join(parent, "vantelo-storage-")))
-  return { path, [Symbol.dispose]: () => rmSync(path, { recursive: true, force: true }) }
-}
 
 /** Linux's folder in memory if it has room, since storage waits for the disk with every save. */
 const fastFolder = () => {
@@ -24,7 +20,7 @@ const fastFolder = () => {
 }
 
 /** A user-data folder with an open database: `using storage = temporaryStorage()`. */
-export const temporaryStorage = (folder = temporaryFolder(fastFolder())) => {
+export const temporaryStorage = (folder = temporaryFolder({}, fastFolder())) => {
   const databasePath = join(folder.path, "database", "vantelo.db")
   const projectsRoot = join(folder.path, "projects")
   const database = openProductDatabase(databasePath)

@@ -1,7 +1,7 @@
 import { mkdirSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, it } from "vitest"
-import { temporaryFolder } from "../../../storage/testing/temporaryStorage.ts"
+import { temporaryFolder } from "../../../testing/temporaryFolder.ts"
 import { collect, EXPORT_WINDOW, MAX_EXPORT_FILE_SIZE } from "./collect.ts"
 
 const now = Date.parse("2026-09-12T10:00:00Z")

@@ -4,7 +4,7 @@ import { createServer, type Server } from "node:net"
 import type { ApplicationEvents, Host, UtilityProcess } from "../../../host/Host.ts"
 import { Emitter } from "../../../host/Emitter.ts"
 import { forkUtility } from "../../../host/system/forkUtility.ts"
-import { temporaryFolder } from "../../../storage/testing/temporaryStorage.ts"
+import { temporaryFolder } from "../../../testing/temporaryFolder.ts"
 import { freePort } from "../../system/freePort.ts"
 import { spawnLocalServer, type SpawnOptions } from "../spawnLocalServer.ts"
 

@@ -1,20 +1,19 @@
 import { type ChildProcess, execFile, type SpawnOptions } from "node:child_process"
 import { once } from "node:events"
 import { promisify } from "node:util"
+import { ownProcessGroup } from "./processTree.ts"
 
-const windows = process.platform === "win32"
+/** Children that `terminateProcessTree` shall end need these options. */
+export const ownProcessTree = { detached: ownProcessGroup, windowsHide: true } satisfies SpawnOptions
 
-/** Children that `terminateProcessTree` shall end need these options: elsewhere than on Windows a tree is a group. */
-export const ownProcessTree = { detached: !windows, windowsHide: true } satisfies SpawnOptions
-
-/** Ends a child together with everything that it started. */
+/** Ends a child together with everything that it started, and tells when the system refuses. */
 export const terminateProcessTree = async (child: ChildProcess): Promise<void> => {
   if (child.pid === undefined) {
     child.kill("SIGKILL")
     return
   }
   try {
-    await (windows ? killTree(child.pid) : killGroup(child.pid))
+    await (ownProcessGroup ? killGroup(child.pid) : killTree(child.pid))
   } catch (failure) {
     if (!(await hasJustEnded(child))) throw failure
   }

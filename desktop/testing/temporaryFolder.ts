@@ -1,6 +1,6 @@
-import { mkdirSync, writeFileSync } from "node:fs"
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
-import { temporaryFolder as emptyFolder } from "../../storage/testing/temporaryStorage.ts"
 
 /** Relative paths with the content of the file there. */
 export type Files = Readonly<Record<string, string | Uint8Array>>
@@ -13,8 +13,8 @@ export const writeFiles = (folder: string, files: Files) => {
 }
 
 /** `using folder = temporaryFolder({ "a/b.txt": "text" })` */
-export const temporaryFolder = (files: Files = {}) => {
-  const folder = emptyFolder()
-  writeFiles(folder.path, files)
-  return folder
+export const temporaryFolder = (files: Files = {}, parent = tmpdir()) => {
+  const path = realpathSync(mkdtempSync(join(parent, "vantelo-test-")))
+  writeFiles(path, files)
+  return { path, [Symbol.dispose]: () => rmSync(path, { recursive: true, force: true }) }
 }
