@@ -84,6 +84,7 @@ it.each([
 it("trimmed text is stored without its white space, and its bounds count UTF-16 code units", () => {
   expect(trimmedText(1, 4).parse("\r\n 👍👍\t")).toBe("👍👍")
   expect(trimmedText(1, 3).safeParse("👍👍").success).toBe(false)
+  expect(trimmedText(1).parse("cut 👍".slice(0, 5))).toBe("cut \ufffd")
 })
 
 const handoutSchema = z

@@ -38,9 +38,12 @@ export const lengthWithin = (minimum: number, maximum: number) =>
 /** Text that is taken as it stands. */
 export const text = (minimum: number, maximum = Infinity) => z.string().check(lengthWithin(minimum, maximum))
 
+// A text that was cut in the middle of an emoji ends in half a character, which databases and files keep differently.
+const wellFormed = z.overwrite((value: string) => value.toWellFormed())
+
 /** Text without the white space around it. The bounds hold for what remains. */
 export const trimmedText = (minimum: number, maximum = Infinity) =>
-  z.string().check(z.trim(), lengthWithin(minimum, maximum))
+  z.string().check(z.trim(), wellFormed, lengthWithin(minimum, maximum))
 
 /** Trimmed text of at least one character, the type of most fields that name something. */
 export const nonEmptyString = trimmedText(1)

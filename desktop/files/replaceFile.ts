@@ -22,7 +22,7 @@ export interface Replacement extends Disposable {
 export const prepareReplacement = (
   path: string,
   content: string,
-  temporary = `${path}.${randomUUID()}.tmp`,
+  temporary = `${path}.${process.pid}-${randomUUID()}.tmp`,
 ): Replacement => {
   const file = openSync(temporary, "wx")
   try {

@@ -9,6 +9,18 @@ export const splitFilename = (name: string): readonly [stem: string, extension: 
   return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ""]
 }
 
+/** What file systems allow for a name, in bytes. */
+const NAME_LIMIT = 255
+
+/** The name with its stem followed by an ending, shortened where both together would be too long for a file. */
+export const withEnding = (name: string, ending: string): string => {
+  const [stem, extension] = splitFilename(name)
+  const characters = Array.from(stem)
+  const result = () => characters.join("") + ending + extension
+  while (characters.length > 1 && Buffer.byteLength(result()) > NAME_LIMIT) characters.pop()
+  return result()
+}
+
 // oxlint-disable-next-line no-control-regex
 const unsafeCharacters = /[<>:"/\\|?*\u0000-\u001f]/g
 const withSafeCharacters = (part: string) => part.replace(unsafeCharacters, "_").replace(/[ .]+$/, "")

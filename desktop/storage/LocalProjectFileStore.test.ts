@@ -114,12 +114,21 @@ describe("an imported source", () => {
     expect(await readdir(originals)).toEqual([])
   })
 
-  it("takes the place of a copy that a crash has interrupted", async () => {
+  it("takes the place of a copy that a crash has interrupted, but not of one that another process is making", async () => {
     const { storage, project, source, originals } = await storageWithSource("a.txt")
     using _ = storage
-    await writeFile(join(originals, `.source-${someId}.tmp`), "cont")
+    const [abandoned, growing] = [2 ** 30, process.ppid].map((writer) => `.source-${writer}-${someId}.tmp`)
+    for (const name of [abandoned, growing]) await writeFile(join(originals, name!), "cont")
     await storage.files.importSource(project.id, source)
-    expect(await readdir(originals)).toEqual(["a.txt"])
+    expect(await readdir(originals)).toEqual([growing, "a.txt"])
+  })
+
+  it("finds room for a number in a name that is as long as names can be", async () => {
+    const name = `${"季".repeat(83)}.docx`
+    const { storage, project, source } = await storageWithSource(name)
+    using _ = storage
+    expect((await storage.files.importSource(project.id, source)).name).toBe(name)
+    expect((await storage.files.importSource(project.id, source)).name).toBe(`${"季".repeat(82)}-2.docx`)
   })
 
   it("comes from outside the project, also when a link hides it", async () => {

@@ -1,13 +1,14 @@
 import { randomUUID } from "node:crypto"
 import { unlinkSync } from "node:fs"
-import { constants, copyFile, link, mkdir, open, readdir, realpath, rm, stat, unlink } from "node:fs/promises"
+import { constants, copyFile, link, mkdir, open, realpath, rm, stat, unlink } from "node:fs/promises"
 import { basename, dirname, isAbsolute, join } from "node:path"
 import { projectSnapshotSchema, type ProjectSnapshot } from "@vantelo/contracts/project"
+import { abandonedIn } from "../files/abandonedFiles.ts"
 import { flushFolder } from "../files/flushFolder.ts"
 import { onceReleased } from "../files/onceReleased.ts"
 import { isInside, requireAbsolute, samePath } from "../files/paths.ts"
 import { writeProjectSnapshotAt } from "./projectSnapshotFile.ts"
-import { sanitizeFilename, splitFilename, WINDOWS_RESERVED_NAME } from "../files/sanitizeFilename.ts"
+import { sanitizeFilename, withEnding, WINDOWS_RESERVED_NAME } from "../files/sanitizeFilename.ts"
 
 export const PROJECT_DIRECTORIES = [
   "sources/originals",
@@ -128,7 +129,7 @@ export class LocalProjectFileStore {
 
   async #copyInto(originals: string, source: string): Promise<string> {
     await removeAbandonedCopies(originals)
-    const temporary = join(originals, `.source-${randomUUID()}.tmp`)
+    const temporary = join(originals, `.source-${process.pid}-${randomUUID()}.tmp`)
     unfinishedCopies.add(temporary)
     try {
       await this.#files.copyFile(source, temporary)
@@ -150,12 +151,11 @@ const inspectSource = async (sourcePath: string) => {
   return { originalPath, size: file.size }
 }
 
-/** Only the application itself copies sources, so that all others have been left by a crash. */
+/** Those of this process. */
 const unfinishedCopies = new Set<string>()
 
 const removeAbandonedCopies = async (originals: string) => {
-  const copies = (await readdir(originals)).filter((name) => /^\.source-[0-9a-f-]{36}\.tmp$/.test(name))
-  const abandoned = copies.map((name) => join(originals, name)).filter((path) => !unfinishedCopies.has(path))
+  const abandoned = abandonedIn(originals).filter((path) => !unfinishedCopies.has(path))
   await Promise.all(abandoned.map((path) => rm(path, { force: true })))
 }
 
@@ -178,8 +178,7 @@ const publish = async (temporary: string, folder: string, wanted: string): Promi
 
 function* candidates(wanted: string) {
   yield wanted
-  const [stem, extension] = splitFilename(wanted)
-  for (let sequence = 2; sequence <= LAST_SEQUENCE; sequence++) yield `${stem}-${sequence}${extension}`
+  for (let sequence = 2; sequence <= LAST_SEQUENCE; sequence++) yield withEnding(wanted, `-${sequence}`)
 }
 
 const linkUnlessTaken = async (existing: string, path: string): Promise<boolean> => {

@@ -68,6 +68,19 @@ describe("a dual write", () => {
     expect(temporaryFiles(storage.path)).toEqual([])
   })
 
+  it("keeps what others have changed meanwhile, as far as its rules don't compare it", async () => {
+    using storage = temporaryStorage()
+    const stored = await storage.addProject({ sessionId: "bound meanwhile" })
+    const { sessionId: _, ...previous } = stored
+    const failing = writeNext(previous, { afterEvents: fails })
+    expect(() => dualWrite(storage.database, dualWriteRules.export, failing)).toThrow("no room")
+    expect(projectFileText(stored)).toBe(projectSnapshotText(stored))
+    dualWrite(storage.database, dualWriteRules.export, writeNext(previous))
+    const next = findProject(storage.database, stored.id)
+    expect(next).toEqual({ ...nextState(previous), sessionId: "bound meanwhile" })
+    expect(projectFileText(stored)).toBe(projectSnapshotText(next!))
+  })
+
   it("puts moved files back, the last one first, before others can write again", async () => {
     using storage = temporaryStorage()
     const other = openNodeDatabase(storage.databasePath)

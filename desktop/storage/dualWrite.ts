@@ -1,9 +1,10 @@
+import { isDeepStrictEqual } from "node:util"
 import type { ProjectEvent, ProjectSnapshot } from "@vantelo/contracts/project"
 import type { ProductDatabase, SqlValue } from "./ProductDatabase.ts"
 import { prepareProjectSnapshotAt, writeProjectSnapshotAt } from "./projectSnapshotFile.ts"
 import { noteWrite } from "./recentWrites.ts"
 import { appendProjectEvent } from "./SqliteProjectEventRepository.ts"
-import { saveProject } from "./SqliteProjectRepository.ts"
+import { findProject, saveProject } from "./SqliteProjectRepository.ts"
 import { requireSynchronous, transaction, type OnFailure } from "./transaction.ts"
 
 /**
@@ -65,19 +66,31 @@ export const dualWrite = (database: ProductDatabase, rules: DualWriteRules, writ
   const save = (onFailure: OnFailure) => {
     const run = (step: DualWriteStep | undefined) => requireSynchronous(step?.(onFailure))
     requireUnchanged(database, rules, write.previousProject)
+    const stored = findProject(database, write.project.id) ?? write.previousProject
+    const project = withChanges(stored, write.previousProject, write.project)
     run(write.beforeSnapshot)
-    noteWrite(database, write.project.id)
+    noteWrite(database, project.id)
     // The way back is written first: the failure may be a full disk.
-    const previous = temporary.use(prepareProjectSnapshotAt(write.folder, write.previousProject))
-    writeProjectSnapshotAt(write.folder, write.project)
+    const previous = temporary.use(prepareProjectSnapshotAt(write.folder, stored))
+    writeProjectSnapshotAt(write.folder, project)
     onFailure(previous.putInPlace)
     run(write.afterSnapshot)
-    saveProject(database, write.project)
+    saveProject(database, project)
     run(write.afterProject)
     for (const event of write.events) appendProjectEvent(database, event)
     run(write.afterEvents)
   }
   transaction(database, save, rules.undoFailed)
+}
+
+/**
+ * The stored record with what the caller has changed. Fields that the rules don't compare may have changed meanwhile: an
+ * export takes minutes, and a session may be bound before it ends.
+ */
+const withChanges = (stored: ProjectSnapshot, previous: ProjectSnapshot, next: ProjectSnapshot): ProjectSnapshot => {
+  const fields = new Set([...Object.keys(previous), ...Object.keys(next)]) as Set<keyof ProjectSnapshot>
+  const changed = [...fields].filter((field) => !isDeepStrictEqual(previous[field], next[field]))
+  return { ...stored, ...Object.fromEntries(changed.map((field) => [field, next[field]])) }
 }
 
 /** For transactions that change rows of a project without changing its state. */

@@ -1,6 +1,7 @@
 import { join } from "node:path"
 import { exampleProject } from "@vantelo/contracts/testing/exampleProject"
 import { describe, expect, it } from "vitest"
+import { SqliteExportHistoryPersistence } from "./exports/SqliteExportHistoryPersistence.ts"
 import { applyMigrations } from "./migrations.ts"
 import { openNodeDatabase, type ProductDatabase } from "./ProductDatabase.ts"
 import { storedSchemaVersion } from "./schema/schemaVersion.ts"
@@ -85,16 +86,20 @@ describe("migrations", () => {
     database.close()
   })
 
-  it("keep the projects of the oldest schema", () => {
+  it("keep the projects and decks of the oldest schema", async () => {
     using folder = temporaryFolder()
     const database = openNew(folder)
     database.exec(FIRST_SCHEMA)
     database.exec(`
       INSERT INTO projects VALUES ('${exampleProject.id}', 1, 'Board meeting', 'generate-pptx', 'CREATED', 0, NULL,
         '${exampleProject.projectPath}', 'ppt169', 'en', 0, NULL, NULL, '6.4.0', NULL, NULL,
-        '2026-03-01T09:00:00Z', '2026-03-01T09:00:00Z', NULL, NULL)`)
+        '2026-03-01T09:00:00Z', '2026-03-01T09:00:00Z', NULL, NULL);
+      INSERT INTO exports VALUES ('0190a6e2-7c1b-7def-8abc-0123456789ab', '${exampleProject.id}', 1, 'exports/v001.pptx',
+        NULL, 'validation/v001.report.json', 3, 9000, 'SUCCEEDED', '[]', '2026-03-01T09:00:00Z')`)
     applyMigrations(database)
     expect(listProjects(database)).toEqual([exampleProject])
+    const versions = await new SqliteExportHistoryPersistence(database).listVersions(exampleProject.id)
+    expect(versions).toMatchObject([{ version: 1, dazUrezidVersion: "unknown" }])
     database.close()
   })
 

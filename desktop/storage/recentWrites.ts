@@ -1,6 +1,7 @@
-import { existsSync, readdirSync, rmSync } from "node:fs"
+import { existsSync, rmSync } from "node:fs"
 import { dirname, join } from "node:path"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import { abandonedIn } from "../files/abandonedFiles.ts"
 import { flushFolder } from "../files/flushFolder.ts"
 import { onceReleased } from "../files/onceReleased.ts"
 import { readIfThere } from "../files/readIfThere.ts"
@@ -90,23 +91,8 @@ const leftoverOf = (path: string) => `${path}.tmp`
 const removeLeftover = (path: string) => remove(leftoverOf(path))
 const remove = (path: string) => onceReleased(() => rmSync(path, { force: true }))
 
-const temporaryName = /^\.project-(\d+)-[0-9a-f-]{36}\.tmp$/
+/** Where processes write documents beside those that they replace. */
+const written = ["", "analysis", "confirm_ui"]
 
-/** Temporary files whose writer has ended. Their names tell the process. */
 const abandonedFiles = ({ projectPath }: ProjectSnapshot) =>
-  readdirSync(projectPath)
-    .filter((name) => {
-      const writer = temporaryName.exec(name)?.[1]
-      return writer && !isAnotherLivingProcess(Number(writer))
-    })
-    .map((name) => join(projectPath, name))
-
-const isAnotherLivingProcess = (id: number) => {
-  if (id === process.pid) return false
-  try {
-    process.kill(id, 0)
-    return true
-  } catch (failure) {
-    return (failure as NodeJS.ErrnoException).code !== "ESRCH"
-  }
-}
+  written.flatMap((folder) => abandonedIn(join(projectPath, folder)))

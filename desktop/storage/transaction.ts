@@ -33,6 +33,16 @@ export const transaction = <Result>(
   }
 }
 
+/** Lets several queries see one state of the database, whatever other processes write meanwhile. */
+export const readTogether = <Result>(database: ProductDatabase, read: () => Synchronous<Result>): Result => {
+  database.exec("BEGIN")
+  try {
+    return requireSynchronous(read())
+  } finally {
+    database.exec("COMMIT")
+  }
+}
+
 /** Catches the asynchronous function that the types let through. */
 export const requireSynchronous = <Result>(result: Result): Result => {
   if (!(result instanceof Promise)) return result

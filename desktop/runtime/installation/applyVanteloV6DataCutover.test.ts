@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { describe, expect, it } from "vitest"
 import { type Files, temporaryFolder, writeFiles } from "../../testing/temporaryFolder.ts"
+import { openProductDatabase } from "../../storage/openProductDatabase.ts"
 import { applyVanteloV6DataCutover } from "./applyVanteloV6DataCutover.ts"
 
 const marker = "runtime/.vantelo-data-cutover-daz-urezid-v6.4.0"
@@ -53,6 +54,24 @@ describe("the data cutover", () => {
     using _cleanUp = folder
     expect(result).toMatchObject({ applied: true, deleted: [join("runtime", "daz-urezid", "6.3.1")] })
     expect(readdirSync(folder.path).toSorted()).toEqual(["database", "projects", "runtime"])
+  })
+
+  it.each<[string, Files]>([
+    ["a project that can't be read", { "projects/1/project.json": "{", "projects/2/project.json": projectOf("6.3.1") }],
+    [
+      "a database that can't be read",
+      { "database/vantelo.db": "garbage", "projects/1/project.json": projectOf("6.3.1") },
+    ],
+  ])("keeps everything beside %s", async (_, files) => {
+    const { folder, result } = await cutOver(files)
+    using _cleanUp = folder
+    expect(result.deleted).toEqual([])
+  })
+
+  it("keeps the templates of a user without projects, whose runtime was deleted", async () => {
+    using folder = temporaryFolder({ "templates/mine/design_spec.md": "" })
+    openProductDatabase(join(folder.path, "database/vantelo.db")).close()
+    expect(await applyVanteloV6DataCutover(folder.path, "6.4.0")).toMatchObject({ applied: true, deleted: [] })
   })
 
   it("only marks a new folder", async () => {

@@ -1,9 +1,10 @@
 import { renameSync } from "node:fs"
-import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises"
+import { mkdir, readdir, rm, writeFile } from "node:fs/promises"
 import { join, parse, resolve } from "node:path"
 import { onceReleased } from "../../files/onceReleased.ts"
 import { isInside, requireAbsolute } from "../../files/paths.ts"
 import { exists, isPresent } from "../presence.ts"
+import { isOfEarlierBuild, SUPPORTED_DAZ_UREZID_VERSION } from "./isOfEarlierBuild.ts"
 
 /**
  * Projects and templates of earlier skill packs are not carried over. What earlier builds left in the user-data folder
@@ -11,7 +12,6 @@ import { exists, isPresent } from "../presence.ts"
  */
 
 export const CUTOVER_ID = "daz-urezid-v6.4.0"
-export const SUPPORTED_DAZ_UREZID_VERSION = "6.4.0"
 export const MARKER_NAME = `.vantelo-data-cutover-${CUTOVER_ID}`
 export const OBSOLETE_DATA_TARGETS = [
   "database",
@@ -45,7 +45,7 @@ export const applyVanteloV6DataCutover = async (
   const markerPath = inside(root, join("runtime", MARKER_NAME))
   if (await exists(markerPath)) return { applied: false, deleted: [], markerPath }
 
-  const targets = [...((await hasProjectOfThisBuild(root)) ? [] : OBSOLETE_DATA_TARGETS), ...(await otherPacks(root))]
+  const targets = [...(isOfEarlierBuild(root) ? OBSOLETE_DATA_TARGETS : []), ...(await otherPacks(root))]
   const deleted: string[] = []
   for (const target of targets) if (await remove(inside(root, target))) deleted.push(target)
   await writeMarker(root, markerPath)
@@ -62,26 +62,6 @@ export const inside = (root: string, relative: string): string => {
   const path = resolve(root, relative)
   if (!isInside(root, path)) throw new Error("Vantelo cutover target escapes userData")
   return path
-}
-
-/**
- * A start whose runtime could not be installed, for want of space perhaps, does no cutover and still lets users make
- * projects. The next start finds them without a marker and must not take them for old ones.
- */
-const hasProjectOfThisBuild = async (root: string): Promise<boolean> => {
-  const projects = join(root, "projects")
-  for (const id of await namesIn(projects)) {
-    if ((await packVersionOf(join(projects, id))) === SUPPORTED_DAZ_UREZID_VERSION) return true
-  }
-  return false
-}
-
-const packVersionOf = async (project: string): Promise<unknown> => {
-  try {
-    return JSON.parse(await readFile(join(project, "project.json"), "utf8")).dazUrezidVersion
-  } catch {
-    return undefined
-  }
 }
 
 /** Every other version, and whatever installations have left behind. */

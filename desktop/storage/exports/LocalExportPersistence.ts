@@ -24,7 +24,7 @@ import {
   requireStaged,
   type ExportArtifact,
 } from "./exportFiles.ts"
-import { exportTable, followingVersion } from "./exportVersions.ts"
+import { exportFromRow, exportTable, followingVersion } from "./exportVersions.ts"
 
 export interface ExportStateChange extends ProjectStateChange {
   /** The version that the change completes, with its staged files. Without it only the project's state changes. */
@@ -75,7 +75,7 @@ export class LocalExportPersistence {
          ORDER BY version DESC LIMIT 1`,
       )
       .get(projectId, sourceDigest)
-    return row && exportTable.fromRow(row)
+    return row && exportFromRow(row)
   }
 
   async findSucceededByCalibrationSnapshot(
@@ -84,7 +84,7 @@ export class LocalExportPersistence {
   ): Promise<ExportVersion | undefined> {
     requireCalibrationIds(snapshot)
     const row = findLinkedExport(this.#database, projectId, snapshot)
-    return row && exportTable.fromRow(row)
+    return row && exportFromRow(row)
   }
 
   async saveState({ exportVersion, stagedArtifact, calibrationSnapshot, ...input }: ExportStateChange): Promise<void> {

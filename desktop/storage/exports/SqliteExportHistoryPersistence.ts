@@ -4,7 +4,7 @@ import type { ProductDatabase } from "../ProductDatabase.ts"
 import { requireProjectId } from "../projectIdentity.ts"
 import { findProject } from "../SqliteProjectRepository.ts"
 import type { CalibrationLink } from "./calibrationLinks.ts"
-import { exportTable } from "./exportVersions.ts"
+import { exportFromRow } from "./exportVersions.ts"
 
 /** The versions of each project, and what they deliver. */
 export class SqliteExportHistoryPersistence {
@@ -22,7 +22,7 @@ export class SqliteExportHistoryPersistence {
   async listVersions(projectId: string): Promise<ExportVersion[]> {
     requireProjectId(projectId)
     const rows = this.#database.prepare("SELECT * FROM exports WHERE project_id = ? ORDER BY version DESC")
-    return rows.all(projectId).map(exportTable.fromRow)
+    return rows.all(projectId).map(exportFromRow)
   }
 
   async listSnapshotLinks(projectId: string): Promise<CalibrationLink[]> {

@@ -1,5 +1,5 @@
-import { exportVersionSchema } from "@vantelo/contracts/export"
-import type { ProductDatabase } from "../ProductDatabase.ts"
+import { exportVersionSchema, type ExportVersion } from "@vantelo/contracts/export"
+import type { ProductDatabase, Row } from "../ProductDatabase.ts"
 import { recordTable } from "../recordTable.ts"
 
 export const exportTable = recordTable("exports", exportVersionSchema, {
@@ -16,6 +16,16 @@ export const exportTable = recordTable("exports", exportVersionSchema, {
   daz_urezid_version: "dazUrezidVersion",
   created_at: "createdAt",
 })
+
+/** Versions of the first schema have neither a digest nor the version of their skill pack. No deck has this digest. */
+const unknown = { source_digest: "0".repeat(64), daz_urezid_version: "unknown" }
+
+export const exportFromRow = (row: Row): ExportVersion =>
+  exportTable.fromRow({
+    ...row,
+    source_digest: row["source_digest"] ?? unknown.source_digest,
+    daz_urezid_version: row["daz_urezid_version"] ?? unknown.daz_urezid_version,
+  })
 
 /** The number that follows the project's stored versions. */
 export const followingVersion = (database: ProductDatabase, projectId: string): number => {

@@ -15,7 +15,7 @@ import { canonicalProjectFolder } from "../../files/paths.ts"
 import type { ProductDatabase } from "../ProductDatabase.ts"
 import { appendProjectEvent } from "../SqliteProjectEventRepository.ts"
 import { findProject } from "../SqliteProjectRepository.ts"
-import { transaction } from "../transaction.ts"
+import { readTogether, transaction } from "../transaction.ts"
 import { findLatestRun, isIssueOfItsSlide, issueTable } from "./qualityTables.ts"
 
 export interface QualityCenterState {
@@ -52,6 +52,10 @@ export class SqliteQualityCenterPersistence {
   }
 
   async load(projectId: string): Promise<QualityCenterState | undefined> {
+    return readTogether(this.#database, () => this.#loadNow(projectId))
+  }
+
+  #loadNow(projectId: string): QualityCenterState | undefined {
     const project = loadProject(this.#database, projectId)
     if (!project) return undefined
     const run = findLatestRun(this.#database, projectId)

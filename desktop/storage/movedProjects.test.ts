@@ -1,0 +1,37 @@
+import { cpSync, renameSync } from "node:fs"
+import { join } from "node:path"
+import { expect, it } from "vitest"
+import { temporaryFolder } from "../testing/temporaryFolder.ts"
+import { dualWrite, dualWriteRules } from "./dualWrite.ts"
+import { openProductDatabase } from "./openProductDatabase.ts"
+import { projectSnapshotText } from "./projectSnapshotFile.ts"
+import { listProjects } from "./SqliteProjectRepository.ts"
+import { nextState, projectFileText, temporaryStorage } from "./testing/temporaryStorage.ts"
+
+it.each([
+  ["moved", renameSync],
+  ["copied", (from: string, to: string) => cpSync(from, to, { recursive: true })],
+] as const)(
+  "projects whose folder was %s with all of the user's data are saved in their new place",
+  async (how, carry) => {
+    using elsewhere = temporaryFolder()
+    using storage = temporaryStorage(temporaryFolder())
+    const original = await storage.addProject()
+    const path = join(elsewhere.path, "data")
+    carry(storage.path, path)
+
+    const database = openProductDatabase(join(path, "database/vantelo.db"))
+    const [project] = listProjects(database)
+    expect(project?.projectPath).toBe(join(path, "projects", original.id))
+    const next = nextState(project!)
+    dualWrite(database, dualWriteRules.recovery, {
+      folder: project!.projectPath,
+      previousProject: project!,
+      project: next,
+      events: [],
+    })
+    expect(projectFileText(next)).toBe(projectSnapshotText(next))
+    if (how === "copied") expect(projectFileText(original)).toBe(projectSnapshotText(original))
+    database.close()
+  },
+)

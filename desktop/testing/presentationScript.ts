@@ -1,0 +1,62 @@
+/** A model that makes presentations: it calls whichever of the presentation tools it is offered, one after another. */
+import { call, type Script } from "../../engine/testing/answers.ts"
+import { type Conversation, parsed } from "../../engine/testing/conversation.ts"
+import { drawPage, type Page } from "./presentationPages.ts"
+
+const after = (text: string, label: string) => text.split(label)[1]?.split("\n")[0]?.trim() ?? ""
+
+const quickPage = (prompt: string, pageNumber: number): Omit<Page, "viewBox"> => {
+  const totalPages = Number(/totalPages\D{0,20}(\d+)/.exec(prompt)?.[1] ?? 3)
+  const subject = after(prompt, "项目主题：")
+  const pageType = pageNumber === 1 ? "cover" : pageNumber === totalPages ? "ending" : "content"
+  const title = { cover: subject, content: `${subject}（${pageNumber - 1}）`, ending: "谢谢" }[pageType]
+  return { pageNumber, totalPages, pageType, title, purpose: after(prompt, "用户需求：") }
+}
+
+/** Prompts for a single page hold its record as JSON. */
+const requestedPage = (prompt: string): Page | undefined => {
+  const [record] = /\{"projectId".*?\}(?=。)/.exec(prompt) ?? []
+  return record === undefined ? undefined : (JSON.parse(record) as Page)
+}
+
+const nextPage = ({ prompt, results }: Conversation) => {
+  const saved = results.filter(({ name }) => name === "vantelo_save_page").length
+  const requested = requestedPage(prompt)
+  const page = requested ?? quickPage(prompt, saved + 1)
+  if (saved >= (requested ? 1 : page.totalPages)) return undefined
+  const viewBox = /viewBox="([\d. ]+)"/.exec(prompt)?.[1] ?? "0 0 1280 720"
+  return { ...page, svg: drawPage({ ...page, viewBox }) }
+}
+
+const once =
+  (tool: string, input: object = {}) =>
+  ({ results }: Conversation) =>
+    results.some(({ name }) => name === tool) ? undefined : input
+
+/** In the order in which they are called. Each gives the input of its next call, if there is one. */
+const tools: Readonly<Record<string, (conversation: Conversation) => object | undefined>> = {
+  vantelo_runtime_capabilities: once("vantelo_runtime_capabilities"),
+  vantelo_save_page: nextPage,
+  vantelo_run_quality_check: once("vantelo_run_quality_check"),
+  vantelo_export_pptx: once("vantelo_export_pptx"),
+}
+
+/** A tool that fails answers with a plain text. Trying again would bring the same. */
+const failureOf = ({ results }: Conversation) => {
+  const output = results.at(-1)?.output
+  if (output === undefined) return undefined
+  const result: any = parsed(output)
+  return typeof result !== "object" || result.passed === false ? output : undefined
+}
+
+const script: Script = (conversation) => {
+  const failure = failureOf(conversation)
+  if (failure !== undefined) return `无法继续：${failure}`
+  for (const [tool, nextInput] of Object.entries(tools)) {
+    const input = conversation.tools.includes(tool) ? nextInput(conversation) : undefined
+    if (input) return call(tool, input)
+  }
+  return "已完成。"
+}
+
+export default script
