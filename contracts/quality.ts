@@ -22,7 +22,8 @@ const pageFile = z.string().regex(/^[^/\\]+\.svg$/)
 /** "info" is advice and counts neither as error nor as warning. */
 const severity = z.enum(["error", "warning", "info"])
 
-const countOf = (issues: readonly { severity: z.infer<typeof severity> }[], wanted: "error" | "warning") =>
+/** How many issues of a list are of this severity. */
+export const countOf = (issues: readonly { severity: z.infer<typeof severity> }[], wanted: "error" | "warning") =>
   issues.filter((issue) => issue.severity === wanted).length
 
 export type QualityCheckIssue = z.infer<typeof qualityCheckIssueSchema>

@@ -1,7 +1,8 @@
 import { mkdirSync } from "node:fs"
 import { dirname } from "node:path"
 import { applyMigrations } from "./migrations.ts"
-import { openNodeDatabase, type ProductDatabase } from "./ProductDatabase.ts"
+import { openNodeDatabase } from "./openNodeDatabase.ts"
+import type { ProductDatabase } from "./ProductDatabase.ts"
 import { bringMovedProjectsHome } from "./movedProjects.ts"
 import { settleRecentWrites } from "./recentWrites.ts"
 

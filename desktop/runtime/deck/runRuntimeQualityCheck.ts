@@ -1,6 +1,7 @@
 import { readFile, rm } from "node:fs/promises"
 import { join } from "node:path"
 import {
+  countOf,
   QUALITY_REPORT_RELATIVE_PATH,
   type QualityCheckIssue,
   type QualityCheckResult,
@@ -75,14 +76,12 @@ const judge = (report: QualityReport, exitCode: number, expectedFiles: readonly 
     ...normalizeIssues(categories.introduced.issues, "warning"),
     ...(isComplete ? [] : [wrongRoster]),
   ]
-  const count = (severity: QualityCheckIssue["severity"]) =>
-    issues.filter((issue) => issue.severity === severity).length
   return qualityCheckResultSchema.parse({
     passed: exitCode === 0 && isComplete,
     stage: "final",
     checkedPages: pages.file_count,
-    errorCount: count("error"),
-    warningCount: count("warning"),
+    errorCount: countOf(issues, "error"),
+    warningCount: countOf(issues, "warning"),
     ...(isComplete && { reportPath: QUALITY_REPORT_RELATIVE_PATH, sourceDigest: pages.digest }),
     issues,
   })

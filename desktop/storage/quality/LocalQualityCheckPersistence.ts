@@ -1,6 +1,7 @@
 import { generatedSlideSchema, type GeneratedSlide } from "@vantelo/contracts/generatedSlide"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import {
+  countOf,
   qualityCenterIssueSchema,
   qualityRunSchema,
   type QualityCenterIssue,
@@ -91,9 +92,6 @@ const relations: Relations<ProjectStateChange> = [
   ["Quality check state requires at least one ProjectEvent", ({ events }) => events.length > 0],
   ["Quality check event belongs to another Project or Session", (change) => hasOwnEvents(change, 1)],
 ]
-
-const countOf = (issues: readonly QualityCenterIssue[], severity: QualityCenterIssue["severity"]) =>
-  issues.filter((issue) => issue.severity === severity).length
 
 const bundleRelations: Relations<QualityBundle & { readonly project: ProjectSnapshot }> = [
   [

@@ -1,5 +1,5 @@
 import { LocalExportPersistence } from "../exports/LocalExportPersistence.ts"
-import { openNodeDatabase } from "../ProductDatabase.ts"
+import { openNodeDatabase } from "../openNodeDatabase.ts"
 
 /** A process that dies at the end of an export, when everything is in place but the commit. */
 const [databasePath = "", change = ""] = process.argv.slice(2)

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { describe, expect, it } from "vitest"
 import { openProductDatabase } from "./openProductDatabase.ts"
-import { normalizeRow, openNodeDatabase } from "./ProductDatabase.ts"
+import { normalizeRow, openNodeDatabase } from "./openNodeDatabase.ts"
 import { temporaryFolder } from "../testing/temporaryFolder.ts"
 import { temporaryStorage } from "./testing/temporaryStorage.ts"
 
