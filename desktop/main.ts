@@ -5,16 +5,14 @@
 import { startupMetrics } from "./app/startupMetrics.ts"
 import { beforeQuitting, registerApplicationEvents } from "./app/applicationEvents.ts"
 import { startEngine, stopEngine } from "./app/engineServer.ts"
-import { openApplication } from "./app/openApplication.ts"
+import { openApplication, type OpenedApplication } from "./app/openApplication.ts"
 import { tidyStoreFiles } from "./app/tidyStoreFiles.ts"
 import { preferAppEnv } from "./shell/environment/preferAppEnv.ts"
 import { startNetLog } from "./shell/logs/networkLog.ts"
 import { useSystemNetwork } from "./shell/sidecar/networkAccess.ts"
 import { freePort } from "./shell/system/freePort.ts"
 
-const { host, logger, userData } = openApplication()
-
-const start = async () => {
+const start = async ({ host, logger, userData }: OpenedApplication) => {
   const sparePort = await freePort()
   // Starts side by side with the login shell, and the engine with both. Nothing may wait until all three are under way.
   const ready = host.app.start()
@@ -36,11 +34,19 @@ const start = async () => {
   if (!isQuitting()) await openMainWindows()
 }
 
-const giveUp = (error: unknown) => {
-  logger.error("the application could not start", { error })
+const giveUp = async (error: unknown, opened?: OpenedApplication) => {
   process.exitCode = 1
-  host.app.quit()
+  opened?.logger.error("the application could not start", { error })
+  await (await import("./app/startFailure.ts")).tellStartFailure(error)
+  if (opened) opened.host.app.quit()
+  else process.exit()
 }
 
-if (host.app.requestSingleInstanceLock()) await start().catch(giveUp)
-else host.app.quit()
+let opened: OpenedApplication | undefined
+try {
+  opened = openApplication()
+  if (opened.host.app.requestSingleInstanceLock()) await start(opened)
+  else opened.host.app.quit()
+} catch (error) {
+  await giveUp(error, opened)
+}

@@ -15,7 +15,7 @@ const quickPage = (prompt: string, pageNumber: number): Omit<Page, "viewBox"> =>
 
 /** Prompts for a single page hold its record as JSON. */
 const requestedPage = (prompt: string): Page | undefined => {
-  const [record] = /\{"projectId".*?\}(?=。)/.exec(prompt) ?? []
+  const [record] = /\{"projectId".*?"language":"[^"]*"\}/.exec(prompt) ?? []
   return record === undefined ? undefined : (JSON.parse(record) as Page)
 }
 
@@ -49,7 +49,7 @@ const failureOf = ({ results }: Conversation) => {
   return typeof result !== "object" || result.passed === false ? output : undefined
 }
 
-const script: Script = (conversation) => {
+const script = (conversation: Conversation) => {
   const failure = failureOf(conversation)
   if (failure !== undefined) return `无法继续：${failure}`
   for (const [tool, nextInput] of Object.entries(tools)) {
@@ -59,4 +59,4 @@ const script: Script = (conversation) => {
   return "已完成。"
 }
 
-export default script
+export default script satisfies Script

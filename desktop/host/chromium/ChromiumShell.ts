@@ -1,3 +1,4 @@
+import { statfs } from "node:fs/promises"
 import { setTimeout as pause } from "node:timers/promises"
 import type { PagePermission } from "../Host.ts"
 import type { Shell } from "../HostedApplication.ts"
@@ -98,7 +99,7 @@ export class ChromiumShell implements Shell {
         devTools.browser.send("Target.setDiscoverTargets", { discover: true }),
         this.pages.intercept(devTools.browser, (frameId, url) => this.windows.refuse(frameId, url)),
       ])
-      const [companion, { product }] = await Promise.race([ready, tooLate()])
+      const [companion, { product }] = await Promise.race([ready, tooLate(), diskFull(this.#options.profile)])
       this.#product = product
       const running = { devTools, targets, companion }
       this.windows.follow(running)
@@ -117,6 +118,25 @@ export class ChromiumShell implements Shell {
     const reason = signal ? "killed" : code === 0 ? "clean-exit" : "crashed"
     this.#events.lost({ reason, exitCode: code })
     this.windows.lost()
+  }
+}
+
+/** Without room the browser never gets ready, nor does it say so. */
+const diskFull = async (folder: string) => {
+  let isFull = false
+  do {
+    await pause(3_000, undefined, { ref: false })
+    isFull = await hasNoRoom(folder)
+  } while (!isFull)
+  throw Object.assign(new Error("The disk is full"), { code: "ENOSPC", path: folder })
+}
+
+const hasNoRoom = async (folder: string) => {
+  try {
+    const { bavail, bsize } = await statfs(folder)
+    return bavail * bsize < 2 ** 20
+  } catch {
+    return false
   }
 }
 

@@ -21,8 +21,12 @@ interface Address {
 const patience = 20_000
 const longestVisit = 2 ** 20
 
-/** SQLite's code for a file that another process has locked. */
+/** Whoever connects has this long to say what it wants, in milliseconds. */
+const timeToSpeak = 5_000
+
+/** SQLite's codes for a file that another process has locked, and for one that is damaged or no database. */
 const busy = 5
+const unreadable: readonly unknown[] = [11, 26]
 
 /**
  * Lets one instance at a time run on a folder. The lock is that of a database file: it ends with the process, however
@@ -112,22 +116,29 @@ const lock = (file: string): DatabaseSync | undefined => {
     return database
   } catch (error) {
     database.close()
-    if ((error as { readonly errcode?: number }).errcode === busy) return undefined
-    throw error
+    const { errcode } = error as { readonly errcode?: number }
+    if (errcode === busy) return undefined
+    if (!unreadable.includes(errcode)) throw error
+    // Nobody can hold a lock on such a file, and it keeps nothing.
+    rmSync(file)
+    return lock(file)
   }
 }
 
+/** The secret comes first: from those who don't know it, no more than that is kept. */
 const readVisit = async (socket: Socket, secret: string): Promise<Visit> => {
   let received = ""
+  const impatience = setTimeout(() => socket.destroy(), timeToSpeak)
+  socket.on("error", () => {}).once("close", () => clearTimeout(impatience))
   socket.setEncoding("utf8").on("data", (chunk: string) => {
     received += chunk
-    if (received.length > longestVisit) socket.destroy(new Error("No visit is that long"))
+    const isStranger = !received.startsWith(secret.slice(0, received.length))
+    if (isStranger || received.length > longestVisit) socket.destroy(new Error("Not an instance of this application"))
   })
   // Not by iterating, which would close the socket before the answer.
   await once(socket, "end")
-  const message = JSON.parse(received) as { readonly secret: string; readonly visit: Visit }
-  if (message.secret !== secret) throw new Error("Not an instance of this application")
-  return message.visit
+  if (!received.startsWith(secret)) throw new Error("Not an instance of this application")
+  return JSON.parse(received.slice(secret.length)) as Visit
 }
 
 const deliver = async (addressFile: string, visit: Visit): Promise<boolean> => {
@@ -135,7 +146,7 @@ const deliver = async (addressFile: string, visit: Visit): Promise<boolean> => {
   const socket = connect({ port, host: "127.0.0.1", allowHalfOpen: true })
   // An instance that hangs takes the call and never answers.
   socket.setTimeout(patience, () => socket.destroy(new Error("The running instance does not answer")))
-  socket.end(JSON.stringify({ secret, visit }))
+  socket.end(secret + JSON.stringify(visit))
   return (await text(socket)) === "welcome"
 }
 

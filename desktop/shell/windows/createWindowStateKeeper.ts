@@ -46,5 +46,12 @@ export const createWindowStateKeeper = (id: string): WindowStateKeeper => {
 const isKept = (state: unknown): state is WindowState =>
   state === "normal" || state === "maximized" || state === "fullscreen"
 
-const isBounds = (value: unknown): value is Bounds =>
-  ["x", "y", "width", "height"].every((side) => Number.isFinite((value as Record<string, unknown> | undefined)?.[side]))
+/** What no screen has would keep the window, and with it the application, from opening. */
+const isBounds = (value: unknown): value is Bounds => {
+  const { x, y, width, height } = (value ?? {}) as Record<string, unknown>
+  const isWithin = (lowest: number, length: unknown) =>
+    Number.isInteger(length) && Number(length) >= lowest && Number(length) <= farthest
+  return [x, y].every((side) => isWithin(-farthest, side)) && [width, height].every((side) => isWithin(1, side))
+}
+
+const farthest = 2 ** 15

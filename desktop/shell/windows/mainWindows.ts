@@ -51,7 +51,17 @@ export const restoreMainWindows = (
   app.on("session-end", () => setAppQuitting())
   app.on("windows-lost", () => setAppQuitting())
   const persisted = registry.persisted()
-  return Promise.all((persisted.length > 0 ? persisted : [randomUUID()]).map(createMainWindow))
+  return openAll(persisted.length > 0 ? persisted : [randomUUID()], createMainWindow)
+}
+
+/** A window that can't open must not keep the others from it. Only when none does is that a failure. */
+const openAll = async (wanted: readonly string[], open: (id: string) => Promise<HostWindow>) => {
+  const results = await Promise.allSettled(wanted.map(open))
+  const failures = results.filter((result) => result.status === "rejected").map(({ reason }) => reason as unknown)
+  for (const error of failures) write("window", "failed to open a window", { error }, "error")
+  const windows = results.filter((result) => result.status === "fulfilled").map(({ value }) => value)
+  if (windows.length === 0) throw failures[0]
+  return windows
 }
 
 /** The window that the user works in, or did last. */

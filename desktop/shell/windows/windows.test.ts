@@ -31,6 +31,7 @@ const createMainWindow = async (id: string) => {
 
 it("windows come back at the next start unless the user closed them while others were open", async () => {
   using test = testApplication()
+  setAppQuitting(false) // other tests in this process may have quit
   const ids = () => getStore().get("windowIds")
   const [first] = await restoreMainWindows(createMainWindow)
   const firstId = getWindowID(first!)
@@ -54,6 +55,20 @@ it("windows come back at the next start unless the user closed them while others
   setAppQuitting(false)
   expect(ids()).toEqual([firstId, "third"])
   expect((await restoreMainWindows(createMainWindow)).map(getWindowID)).toEqual([firstId, "third"])
+})
+
+it("a window that can't open leaves the others alone", async () => {
+  using test = testApplication()
+  getStore().set("windowIds", ["one", "x".repeat(300)])
+  const open = async (id: string) => {
+    if (id === "one") throw new Error("No room")
+    createWindowStateKeeper(id).manage(testWindow())
+    return createMainWindow(id)
+  }
+  expect(await restoreMainWindows(open)).toHaveLength(1)
+  getStore().set("windowIds", ["one"])
+  await expect(restoreMainWindows(open)).rejects.toThrow("No room")
+  expect(test.userData).toBeTruthy()
 })
 
 it("windows open and close also where nothing can be written", async () => {
@@ -144,9 +159,11 @@ it("a window comes back as it was, but not minimised, and a damaged memory doesn
   window.become("minimized")
   expect(remembered()).toEqual({ bounds, state: "maximized" })
 
-  const damaged = { bounds: { ...bounds, width: "wide" }, state: "open" }
-  writeFileSync(join(application.userData, windowStateFile("a")), JSON.stringify(damaged))
-  expect(createWindowStateKeeper("a").last).toEqual({ bounds: { width: 1280, height: 800 }, state: "normal" })
+  for (const width of ["wide", 800.5, -5, 1e12]) {
+    const damaged = { bounds: { ...bounds, width }, state: "open" }
+    writeFileSync(join(application.userData, windowStateFile("a")), JSON.stringify(damaged))
+    expect(createWindowStateKeeper("a").last).toEqual({ bounds: { width: 1280, height: 800 }, state: "normal" })
+  }
 })
 
 it("only a live window on one of our own pages may call", () => {

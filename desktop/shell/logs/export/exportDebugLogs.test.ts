@@ -51,6 +51,9 @@ it("no known secret is in the archive, however a file spells it", async () => {
     TESSARET_CONFIG_CONTENT: JSON.stringify({ headers: { Authorization: "Bearer acme-60b2f4" } }),
     FEED: "https://feed-a81c77@example.com/decks?access_token=feed-3e90d2",
     HTTPS_PROXY: "http://ada:pa%24s@proxy.example.com:8080",
+    OPENAI_KEY_1: "sk-3fd2c98a",
+    SSHPASS: "swordfish-12",
+    npm_config__auth: "YWRhOnNlY3JldA",
     SIGNING_PRIVATE_KEY: "-----BEGIN KEY-----\nMIIEvQIBADANBg\nkqhkiG9w0BAQEF\n-----END KEY-----",
   }
   for (const [name, value] of Object.entries(environment)) vi.stubEnv(name, value)

@@ -2,7 +2,7 @@ import { unescape } from "node:querystring"
 import { shortest } from "./spellingsOf.ts"
 
 const secretName =
-  /token|secret|passw|passphrase|credential|api_?key|authorization|cookie|(?:key|_pass|_pat|_pwd)$|^(?:access|refresh)$/i
+  /token|secret|passw|passphrase|credential|api_?key|authorization|cookie|(?:key|^pass|[_h]pass|_pat|_pwd|_auth)_?\d*$|^(?:access|refresh)$/i
 
 /**
  * The secrets among named values, such as those of an environment: texts whose name says so, also within a JSON text or an

@@ -16,5 +16,6 @@ export const writeZip = async (
     archive.addBuffer(Buffer.from(redactSecrets(bytes, secrets)), name, { mtime: modified })
   }
   archive.end()
-  await writeFile(path, await buffer(archive.outputStream))
+  // What is left after the secrets still tells much about its user, who may not be alone on the machine.
+  await writeFile(path, await buffer(archive.outputStream), { mode: 0o600 })
 }

@@ -1,0 +1,64 @@
+import { existsSync } from "node:fs"
+import { dirname } from "node:path"
+import { showAlert, type Alert } from "../host/system/showAlert.ts"
+import { formatDesktopNativeMessage } from "../shell/texts/nativeT.ts"
+import { userDataFolder } from "./identity.ts"
+
+/** Why a start can fail that its user can mend, by the codes of the system and of SQLite. */
+const causes = [
+  { codes: ["ENOSPC", "EDQUOT", 13], cause: "full" },
+  { codes: ["EACCES", "EPERM", "EROFS", 8], cause: "refused" },
+  { codes: ["ENOTDIR", "EEXIST"], cause: "inTheWay" },
+] as const
+
+const texts = {
+  en: {
+    title: "Vantelo can't start",
+    full: "The disk is full. Make some room on the disk that holds {{place}}, then start Vantelo again.",
+    refused: "Vantelo may not write to {{place}}. Give yourself the right to write there, then start Vantelo again.",
+    inTheWay: "There is a file where Vantelo needs a folder: {{place}}. Move it elsewhere, then start Vantelo again.",
+    other: "{{reason}}\n\nStart Vantelo again. If that doesn't help, the logs in {{place}} say more.",
+  },
+  zh: {
+    title: "Vantelo 无法启动",
+    full: "磁盘已满。请在 {{place}} 所在的磁盘上腾出一些空间，然后重新启动 Vantelo。",
+    refused: "Vantelo 无法写入 {{place}}。请为自己授予该位置的写入权限，然后重新启动 Vantelo。",
+    inTheWay: "Vantelo 需要文件夹的位置上有一个文件：{{place}}。请将它移到别处，然后重新启动 Vantelo。",
+    other: "{{reason}}\n\n请重新启动 Vantelo。如果仍然无法启动，{{place}} 中的日志有更多信息。",
+  },
+} as const
+
+interface Failure {
+  readonly message?: string
+  readonly code?: string
+  readonly errcode?: number
+  readonly path?: string
+  readonly dest?: string
+  readonly cause?: unknown
+}
+
+/** What the user reads: what happened, where, and what to do. */
+export const explainStartFailure = (error: unknown, language: keyof typeof texts = systemLanguage()): Alert => {
+  const { title, ...sentences } = texts[language]
+  const failure = (typeof error === "object" && error ? error : { message: String(error) }) as Failure
+  const known = causes.find(({ codes }) => codes.some((code) => code === failure.code || code === failure.errcode))
+  if (!known && failure.cause) return explainStartFailure(failure.cause, language)
+  const path = failure.dest ?? failure.path ?? userDataFolder()
+  const place = known?.cause === "inTheWay" ? nearestThere(path) : path
+  const parameters = { place, reason: failure.message?.trim() }
+  return { title, text: formatDesktopNativeMessage(sentences[known?.cause ?? "other"], parameters) }
+}
+
+/** Whoever starts the application by a click sees no terminal. */
+export const tellStartFailure = async (error: unknown): Promise<void> => {
+  const alert = explainStartFailure(error)
+  console.error(`${alert.title}. ${alert.text}`)
+  if (process.env["VANTELO_HEADLESS"] !== "1") await showAlert(alert)
+}
+
+/** The system names the folder that it could not make, not the file above it. */
+const nearestThere = (path: string): string =>
+  existsSync(path) || dirname(path) === path ? path : nearestThere(dirname(path))
+
+const systemLanguage = (): keyof typeof texts =>
+  Intl.DateTimeFormat().resolvedOptions().locale.startsWith("zh") ? "zh" : "en"

@@ -1,0 +1,53 @@
+import { assert, describe, it } from "vitest"
+import type { Conversation, ToolResult } from "../../engine/testing/conversation.ts"
+import script from "./presentationScript.ts"
+
+const quickTools = ["vantelo_save_page", "vantelo_run_quality_check", "vantelo_export_pptx"]
+
+const quickPrompt = `执行 Vantelo 快速生成任务。项目主题：城市 & 交通
+用户需求：十分钟的介绍
+生成 4 页。根元素必须使用 viewBox="0 0 960 720"。totalPages 必须为 4。`
+
+const pagePrompt = (page: object) =>
+  `仅生成并保存指定页面。参数：${JSON.stringify(page)}。根元素必须使用 viewBox="0 0 1280 720"。`
+
+/** Plays the engine: hands each call's result back until the model only talks. */
+const converse = (prompt: string, tools: ReadonlyArray<string>, outputs: Readonly<Record<string, string>> = {}) => {
+  const results: Array<ToolResult> = []
+  for (;;) {
+    const step = script({ prompt, tools, results } as Partial<Conversation> as Conversation)
+    if (typeof step === "string") return { said: step, results }
+    const { name, input } = step
+    results.push({ id: "", name, input: JSON.parse(input), output: outputs[name] ?? "{}" })
+  }
+}
+
+describe("presentation script", () => {
+  it("makes a whole deck in one turn", () => {
+    const { results } = converse(quickPrompt, quickTools)
+    const pages = results.map(({ name, input }: any) => [name, input.pageNumber, input.totalPages, input.pageType])
+    assert.deepStrictEqual(pages, [
+      ["vantelo_save_page", 1, 4, "cover"],
+      ["vantelo_save_page", 2, 4, "content"],
+      ["vantelo_save_page", 3, 4, "content"],
+      ["vantelo_save_page", 4, 4, "ending"],
+      ["vantelo_run_quality_check", undefined, undefined, undefined],
+      ["vantelo_export_pptx", undefined, undefined, undefined],
+    ])
+    assert.include((results[0]!.input as { svg: string }).svg, 'viewBox="0 0 960 720" data-pptx-page-role="cover"')
+  })
+
+  it("saves only the page that is asked for", () => {
+    const facts = { projectId: "p", pageNumber: 7, totalPages: 9, pageType: "toc" }
+    const page = { ...facts, title: "{目录}。", purpose: "a\nb", language: "zh-CN" }
+    const { results } = converse(pagePrompt(page), ["vantelo_save_page"])
+    assert.strictEqual(results.length, 1)
+    assert.deepInclude(results[0]?.input, page)
+  })
+
+  it("stops when a tool fails, and says why", () => {
+    const { said, results } = converse(quickPrompt, quickTools, { vantelo_save_page: "Page compatibility: no" })
+    assert.include(said, "Page compatibility: no")
+    assert.strictEqual(results.length, 1)
+  })
+})
