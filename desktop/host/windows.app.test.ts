@@ -5,6 +5,7 @@ import type { AddressInfo } from "node:net"
 import { join } from "node:path"
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { descendantsOf } from "../process/processTree.ts"
 import { until } from "../testing/until.ts"
 import { call, FixtureApplication } from "./fixture/FixtureApplication.ts"
 
@@ -49,6 +50,47 @@ test("links to other places are handed to the application, and own pages open no
     ["leave-attempt", "mailto:script@example.com"],
   ])
   expect(page.context().pages()).toHaveLength(1)
+})
+
+test("what the browser's own menu opens elsewhere asks no server, and goes to the application", async () => {
+  const asked: (string | undefined)[] = []
+  const server = createServer((request, response) => {
+    asked.push(request.url)
+    response.end()
+  }).listen(0, "127.0.0.1")
+  const port = await until(() => server.listening && (server.address() as AddressInfo).port)
+  const address = `http://127.0.0.1:${port}`
+  const before = application.events.length
+  const browser = await page.context().browser()!.newBrowserCDPSession()
+  const { browserContextId } = await browser.send("Target.createBrowserContext")
+  await browser.send("Target.createTarget", { url: `${address}/tab` })
+  await browser.send("Target.createTarget", { url: `${address}/incognito`, browserContextId })
+  const left = () => application.events.slice(before).filter(([name]) => name === "leave-attempt")
+  await until(() => left().length >= 2)
+  expect(left().map(([, url]) => url)).toEqual([`${address}/tab`, `${address}/incognito`])
+  expect(asked).toEqual([])
+  await until(async () => {
+    const { targetInfos } = await browser.send("Target.getTargets")
+    return targetInfos.filter(({ type }) => type === "page").length === 1
+  })
+  server.close()
+})
+
+test("a script can't put something else in the page's place", async () => {
+  await page.evaluate(`location.href = URL.createObjectURL(new Blob(["gone"], { type: "text/html" })); undefined`)
+  await page.evaluate(`location.href = "about:blank"; undefined`)
+  expect(await call(page, "echo", "still here")).toEqual(["still here"])
+})
+
+test("windows obey again when the process of the browser's extension has died", async () => {
+  const isExtension = (id: number) => readFileSync(`/proc/${id}/cmdline`, "utf8").includes("--extension-process")
+  const extensions = descendantsOf(application.process.pid!).filter(isExtension)
+  expect(extensions.length).toBeGreaterThan(0)
+  for (const id of extensions) process.kill(id, "SIGKILL")
+  expect(await call(page, "state", "maximized")).toBe("maximized")
+  expect(await call(page, "state", "normal")).toBe("normal")
+  expect(await call(page, "zoom", 1.5)).toBe(1.5)
+  await call(page, "zoom", 1)
 })
 
 test("bounds, state and zoom change and are told", async () => {

@@ -32,7 +32,8 @@ const signal = (target: number) => {
   }
 }
 
-const descendantsOf = (id: number, processes = listProcesses()): readonly number[] =>
+/** The ids of the processes that a process has started, with those that they have started. */
+export const descendantsOf = (id: number, processes = listProcesses()): readonly number[] =>
   processes.filter(({ parent }) => parent === id).flatMap((child) => [child.id, ...descendantsOf(child.id, processes)])
 
 const listProcesses = () => {

@@ -1,4 +1,5 @@
 import { assert, describe, it } from "vitest"
+import { outlinePageTypeSchema } from "@vantelo/contracts/outline"
 import type { Conversation, ToolResult } from "../../engine/testing/conversation.ts"
 import script from "./presentationScript.ts"
 
@@ -43,6 +44,13 @@ describe("presentation script", () => {
     const { results } = converse(pagePrompt(page), ["vantelo_save_page"])
     assert.strictEqual(results.length, 1)
     assert.deepInclude(results[0]?.input, page)
+  })
+
+  it("publishes a strategy and an outline that the application takes", () => {
+    const tools = ["vantelo_publish_strategy", "vantelo_publish_outline"]
+    const [strategy, outline] = tools.map((tool) => converse("", [tool]).results[0]?.input as any)
+    assert.strictEqual(strategy.recommendedPageCount, outline.pages.length)
+    for (const { pageType } of outline.pages) outlinePageTypeSchema.parse(pageType)
   })
 
   it("stops when a tool fails, and says why", () => {

@@ -33,9 +33,27 @@ const once =
   ({ results }: Conversation) =>
     results.some(({ name }) => name === tool) ? undefined : input
 
+const strategy = {
+  audience: "市政管理者",
+  communicationIntent: "说明现状并争取支持",
+  audienceOutcome: "同意启动试点",
+  coreMessage: "先试点，再推广",
+  deliveryContext: "十分钟的会议汇报",
+  artifactAfterlife: "会后作为参考资料传阅",
+  recommendedPageCount: 8,
+}
+
+const outlineTypes = ["cover", "toc", "section", "content", "data", "process", "summary", "ending"] as const
+
+const outline = {
+  pages: outlineTypes.map((pageType, index) => ({ pageType, title: `第 ${index + 1} 页`, purpose: "说明要点" })),
+}
+
 /** In the order in which they are called. Each gives the input of its next call, if there is one. */
 const tools: Readonly<Record<string, (conversation: Conversation) => object | undefined>> = {
   vantelo_runtime_capabilities: once("vantelo_runtime_capabilities"),
+  vantelo_publish_strategy: once("vantelo_publish_strategy", strategy),
+  vantelo_publish_outline: once("vantelo_publish_outline", outline),
   vantelo_save_page: nextPage,
   vantelo_run_quality_check: once("vantelo_run_quality_check"),
   vantelo_export_pptx: once("vantelo_export_pptx"),

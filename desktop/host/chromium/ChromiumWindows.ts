@@ -7,7 +7,7 @@ import { quietly } from "./DevTools.ts"
 import { hostPage } from "./pageAddress.ts"
 import type { ParcelOffice } from "./ParcelOffice.ts"
 import type { RunningBrowser } from "./RunningBrowser.ts"
-import type { Target } from "./Targets.ts"
+import type { Target, Targets } from "./Targets.ts"
 
 export interface WindowsEvents {
   pageCrashed(window: HostWindow, details: PageGone): void
@@ -22,6 +22,7 @@ export class ChromiumWindows implements Windows {
   readonly #parcels: ParcelOffice
   readonly #events: WindowsEvents
   readonly #open = new Map<string, ChromiumWindow>()
+  #targets: Targets | undefined
 
   constructor(
     start: () => Promise<RunningBrowser>,
@@ -77,7 +78,8 @@ export class ChromiumWindows implements Windows {
   }
 
   /** Keeps the windows informed of what the browser tells about them. */
-  follow({ devTools: { browser }, companion }: RunningBrowser): void {
+  follow({ devTools: { browser }, companion, targets }: RunningBrowser): void {
+    this.#targets = targets
     companion.on("bounds", (frame) => this.#withFrame(frame)?.frame.changed(frame))
     companion.on("zoom", (tab, factor) => {
       for (const { frame } of this.#open.values()) frame.zoomed(tab, factor)
@@ -114,11 +116,16 @@ export class ChromiumWindows implements Windows {
     this.#events.lastWindowClosed()
   }
 
-  /** Refuses to load a foreign page in place of the application's. Frames inside a page may load what they like. */
+  /**
+   * Refuses to load a foreign page, be it in place of the application's or in a tab that the browser's own menu opens.
+   * Frames inside a page may load what they like.
+   */
   refuse(frameId: string, url: string): boolean {
-    const window = this.#open.get(frameId)
+    if (!this.#open.has(frameId) && !this.#targets?.isPage(frameId)) return false
+    const windows = [...this.#open.values()]
+    const window = this.#open.get(frameId) ?? windows.find((each) => each.isFocused()) ?? windows[0]
     window?.emit("leave-attempt", url)
-    return window !== undefined
+    return true
   }
 
   /** Whether each page that would not be left now lets go. A page that does not answer has nothing to say. */

@@ -27,6 +27,11 @@ export class Targets {
     })
   }
 
+  /** Whether it is a page with a tab or window of its own. The main frame of such a page bears the same id. */
+  isPage(targetId: string): boolean {
+    return this.#open.get(targetId)?.type === "page"
+  }
+
   /** The first open target that fits, as soon as there is one. */
   find(fits: (target: Target) => boolean): Promise<Target> {
     const found = [...this.#open.values()].find(fits)

@@ -19,10 +19,10 @@ export const keepWindowManners = (signal) => {
     leave(link.href)
   }
 
-  // Where a script goes, the browser would hand to another program.
+  // Where a script goes, the browser would hand to another program, or show something that is no page of ours.
   const refuseOtherPrograms = (event) => {
     const { url } = event.destination
-    if (!event.cancelable || /^(https?|blob|about):/.test(url)) return
+    if (!event.cancelable || event.downloadRequest !== null || /^https?:/.test(url)) return
     event.preventDefault()
     leave(url)
   }
@@ -34,11 +34,12 @@ export const keepWindowManners = (signal) => {
     if (event.dataTransfer) event.dataTransfer.dropEffect = "none"
   }
 
-  // Tabs, bookmarks, history, downloads, "open", "save page", "view source" and help, and the browser's own zoom.
+  // Tabs, bookmarks, history, downloads, "open", "save page", "view source", help and the task manager, and the browser's own zoom.
   const browserKeys = /^[dghjlnostu0=+-]$/i
   const refuseBrowserKey = (event) => {
     const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey
-    if (event.key === "F1" || (isCommand && browserKeys.test(event.key))) event.preventDefault()
+    const isTaskManager = event.key === "Escape" && event.shiftKey
+    if (event.key === "F1" || isTaskManager || (isCommand && browserKeys.test(event.key))) event.preventDefault()
   }
 
   const reportZoom = (event) => {
