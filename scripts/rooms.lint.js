@@ -74,6 +74,7 @@ const blocks = [
     also: ["contracts"],
     rooms: [
       "styles",
+      "bridge",
       "localisation",
       "session-ui",
       "pages/shared",

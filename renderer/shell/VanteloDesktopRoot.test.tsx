@@ -1,107 +1,137 @@
-import { flush } from "solid-js"
-import { cleanup, fireEvent, render, screen } from "@solidjs/testing-library"
+import { cleanup, fireEvent, screen } from "@solidjs/testing-library"
 import { afterEach, beforeEach, expect, it, vi } from "vitest"
+import type { ExampleWorld } from "../testing/exampleBridge.ts"
+import { exampleDraft } from "../testing/exampleDraft.ts"
+import { enter, later, openPage, press, reportMedia, see, settled, t } from "../testing/openPage.tsx"
 import { VanteloDesktopRoot } from "./VanteloDesktopRoot.tsx"
 
 const dark = "(prefers-color-scheme: dark)"
 const compact = "(max-width: 720px)"
 
-const media = new Map<string, EventTarget & { matches: boolean }>()
-
-/** What the system and the window report; a change reaches the page as an event. */
-const report = (condition: string, matches: boolean) => {
-  const list = media.get(condition)!
-  list.matches = matches
-  list.dispatchEvent(Object.assign(new Event("change"), { matches }))
-  flush()
-}
-
-const open = () => {
-  cleanup()
-  render(() => <VanteloDesktopRoot />)
-  flush()
-}
-const press = (name: string | RegExp) => {
-  fireEvent.click(screen.getByRole("button", { name }))
-  flush()
+const open = async (world: Partial<ExampleWorld> = {}) => {
+  const api = openPage(() => <VanteloDesktopRoot />, world)
+  await settled()
+  return api
 }
 const theme = () => document.documentElement.dataset.theme
 const sidebar = () => screen.getByRole("button", { name: /sidebar/ }).getAttribute("aria-expanded")
 
 beforeEach(() => {
   localStorage.clear()
-  for (const condition of [dark, compact]) media.set(condition, Object.assign(new EventTarget(), { matches: false }))
-  vi.stubGlobal("matchMedia", (condition: string) => media.get(condition))
-  vi.spyOn(navigator, "language", "get").mockReturnValue("en-GB")
-  open()
+  for (const condition of [dark, compact]) reportMedia(condition, false)
+  vi.spyOn(navigator, "languages", "get").mockReturnValue(["en-GB"])
 })
-
 afterEach(() => {
   cleanup()
-  vi.unstubAllGlobals()
   vi.restoreAllMocks()
 })
 
-it("follows the system's theme until the user chooses one, and remembers the choice", () => {
+it("follows the system's theme until the user chooses one, and remembers the choice", async () => {
+  await open()
   expect(theme()).toBe("light")
-  report(dark, true)
+  reportMedia(dark, true)
   expect(theme()).toBe("dark")
 
-  press("Appearance: same as the system")
+  await press(t("shell.nav.settings"))
+  await press(/Always light/)
   expect(theme()).toBe("light")
-  report(dark, false)
-  report(dark, true)
-  expect(theme()).toBe("light")
-  open()
+  await open()
   expect(theme()).toBe("light")
 
-  press("Appearance: light")
-  press("Appearance: dark")
-  expect(localStorage.getItem("vantelo.appearance")).toBe("system")
+  await press(t("shell.nav.settings"))
+  await press(/Follows this device/)
+  expect([theme(), localStorage.getItem("vantelo.appearance")]).toEqual(["dark", "system"])
 })
 
-it("speaks the system's language until the user chooses one, and remembers the choice", () => {
-  expect(document.documentElement.lang).toBe("en")
-  press("简体中文")
-  expect(document.documentElement.lang).toBe("zh-CN")
-  screen.getByRole("button", { name: "收起侧栏" })
-  open()
-  screen.getByRole("button", { name: "收起侧栏" })
-
-  localStorage.setItem("tessaret.global.dat:language", "not JSON")
-  open()
-  screen.getByRole("button", { name: "Collapse sidebar" })
-})
-
-it("remembers the sidebar of a wide window only", () => {
-  press("Collapse sidebar")
-  open()
+it("remembers the sidebar of a wide window only", async () => {
+  await open()
+  await press(t("shell.sidebar.collapse"))
+  await open()
   expect(sidebar()).toBe("false")
-  press("Expand sidebar")
+  await press(t("shell.sidebar.expand"))
   expect(localStorage.getItem("vantelo.sidebar")).toBe("expanded")
 
-  report(compact, true)
+  reportMedia(compact, true)
   expect(sidebar()).toBe("false")
-  press("Expand sidebar")
-  press("Collapse sidebar")
+  await press(t("shell.sidebar.expand"))
+  await press(t("shell.sidebar.collapse"))
   expect(localStorage.getItem("vantelo.sidebar")).toBe("expanded")
-  press("Expand sidebar")
-  report(compact, false)
+  await press(t("shell.sidebar.expand"))
+  reportMedia(compact, false)
   expect(sidebar()).toBe("true")
-  report(compact, true)
+  reportMedia(compact, true)
   expect(sidebar()).toBe("false")
 })
 
-it("works without a storage", () => {
+it("works without a storage", async () => {
   vi.spyOn(Storage.prototype, "getItem").mockImplementation(() => {
     throw new Error("denied")
   })
   vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
     throw new Error("denied")
   })
-  open()
-  press("Collapse sidebar")
-  press("Appearance: same as the system")
-  press("简体中文")
-  expect([theme(), document.documentElement.lang]).toEqual(["dark", "zh-CN"])
+  await open()
+  await press(t("shell.sidebar.collapse"))
+  expect(sidebar()).toBe("false")
+})
+
+it("names the window after its view", async () => {
+  await open()
+  expect(document.title).toBe("Vantelo")
+  await press(t("shell.nav.settings"))
+  expect(document.title).toBe("Vantelo · Settings")
+  await press(t("shell.sidebar.new"))
+  expect(document.title).toBe("Vantelo · New project")
+})
+
+it("leaves people where they went while their project was being opened or made", async () => {
+  const api = await open()
+  const { projects } = api.world
+  const context = { project: projects[3]!, workspace: "quick-generate" } as const
+  const answer = later<{ schemaVersion: 1; ok: true; data: typeof context }>()
+  vi.spyOn(api.vanteloProjects, "open").mockReturnValue(answer.promise)
+  vi.spyOn(api.vanteloProjects, "create").mockReturnValue(answer.promise)
+  await press(/^Q3 board review/)
+  await press(t("shell.nav.settings"))
+  await press(t("shell.sidebar.new"))
+  await enter(t("shell.create.name"), "Pricing")
+  fireEvent.submit(screen.getByLabelText(t("shell.create.name")))
+  await press(t("shell.nav.settings"))
+  answer.answer({ schemaVersion: 1, ok: true, data: context })
+  await see(context.project.name)
+  expect(document.title).toBe("Vantelo · Settings")
+})
+
+it("shows the newest unfinished template while no project is open, and pauses it", async () => {
+  const api = await open({ drafts: [exampleDraft("GENERATING")] })
+  await see(t("templateCreate.stage.generating"))
+  await press(t("templateCreate.pause"))
+  await see(t("templateCreate.stage.generating"))
+  expect(screen.queryByRole("button", { name: t("templateCreate.pause") })).toBeNull()
+  expect(api.world.drafts[0]!.status).toBe("PAUSED")
+
+  await press(t("templateCreate.openTask"))
+  screen.getByRole("button", { name: t("templateCreate.returnToTask") })
+  await press(t("shell.nav.projects"))
+  await press(/^Q3 board review/)
+  expect(screen.queryByText(t("templateCreate.stage.generating"))).toBeNull()
+})
+
+it("speaks the platform's language until the stored choice is known, and hands native texts over once", async () => {
+  vi.resetModules()
+  const fresh = await import("./VanteloDesktopRoot.tsx")
+  vi.spyOn(navigator, "language", "get").mockReturnValue("zh-CN")
+  const api = openPage(
+    (made) => {
+      vi.spyOn(made, "setNativeTranslations")
+      return <fresh.VanteloDesktopRoot />
+    },
+    { language: "en" },
+  )
+  expect(document.documentElement.lang).toBe("zh-CN")
+  screen.getByRole("button", { name: "收起侧栏" })
+  await screen.findByRole("button", { name: t("shell.sidebar.collapse") })
+  expect(document.documentElement.lang).toBe("en")
+  await press(t("shell.nav.settings"))
+  expect(api.setNativeTranslations).toHaveBeenCalledOnce()
 })

@@ -1,13 +1,16 @@
 import { render } from "@solidjs/web"
 import "../styles/index.css"
-import { VanteloDesktopRoot } from "./VanteloDesktopRoot.tsx"
-import { VanteloRendererBoundary } from "./VanteloRendererBoundary.tsx"
+import { deliverDeepLinks } from "./deepLinks.ts"
+import { applyStoredTheme } from "./theme.ts"
+import { followUpdater } from "./updater.ts"
+import { VanteloWindow } from "./VanteloWindow.tsx"
+import { installWebviewZoom } from "./webviewZoom.ts"
 
-render(
-  () => (
-    <VanteloRendererBoundary>
-      <VanteloDesktopRoot />
-    </VanteloRendererBoundary>
-  ),
-  document.getElementById("root")!,
-)
+const { api } = window
+applyStoredTheme()
+followUpdater(api)
+// The menu's commands belong to parts of the interface that the product doesn't have.
+api.onMenuCommand(() => {})
+deliverDeepLinks(api)
+installWebviewZoom(api)
+render(() => <VanteloWindow />, document.getElementById("root")!)

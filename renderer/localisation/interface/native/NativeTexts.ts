@@ -1,0 +1,3 @@
+import type { DesktopNativeKey } from "@vantelo/contracts/desktopNativeTexts"
+
+export type NativeTexts = Readonly<Record<DesktopNativeKey, string>>

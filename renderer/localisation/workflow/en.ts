@@ -1,0 +1,35 @@
+/** Why a run stopped, by the code of its failure. */
+export const WORKFLOW_FAILURE_MESSAGES_EN = {
+  "workflow.failure.MODEL_RATE_LIMITED":
+    "The model service turns requests down because there were too many. Vantelo tries again by itself a few times; saved slides are not affected.",
+  "workflow.failure.MODEL_NETWORK_ERROR":
+    "The connection to the model service broke. Saved slides are not affected. Check your network, then retry this step.",
+  "workflow.failure.SESSION_DISCONNECTED":
+    "The model’s session ended before this step was finished. Saved slides are not affected. Retry this step.",
+  "workflow.failure.MODEL_OUTPUT_INVALID":
+    "What the model wrote for this slide was cut off before it arrived, so the slide wasn’t saved. Retry this step.",
+  "workflow.failure.WORKFLOW_STALLED":
+    "This step made no progress for more than 3 minutes, and Vantelo stopped waiting. Saved slides are not affected; it tries again by itself a few times.",
+  "workflow.failure.REQUIRED_CONFIRMATION_MISSING":
+    "This step needs a confirmation from you. Go back, confirm, then continue.",
+  "workflow.failure.REQUIRED_ASSET_MISSING":
+    "Material or slides that this step needs are missing. Check the project’s files, then continue.",
+  "workflow.failure.QUALITY_BLOCKED":
+    "The quality check found problems that block the deck. Fix them or accept the risk, then check again.",
+  "workflow.failure.EXPORT_FAILED":
+    "The PowerPoint export did not finish. The last good version was not overwritten. Retry the export.",
+  "workflow.failure.RUNTIME_UNAVAILABLE":
+    "The presentation service is not available right now. Check it in the settings, then retry.",
+  "workflow.failure.WORKFLOW_RESUME_UNSUPPORTED":
+    "This step can’t continue by itself. Saved progress is kept. Please retry it by hand.",
+  "workflow.failure.ARTIFACT_DIGEST_MISMATCH":
+    "The project doesn’t match its saved files. Vantelo stopped so that nothing is overwritten. Export the diagnostic logs.",
+  "workflow.failure.TEMPLATE_SOURCE_INVALID":
+    "The installed template lacks the rules or the reusable layout that this slide needs. Saved slides are not affected. Check the template, then retry.",
+  "workflow.failure.INTERNAL_ERROR":
+    "Vantelo ran into an error of its own and stopped this step. Retry it; if it happens again, export the diagnostic logs.",
+  "workflow.failure.CALIBRATION_PROPOSAL_FAILED":
+    "The proposal for the whole deck did not finish. The current version is unchanged. Please retry.",
+}
+
+export const en = WORKFLOW_FAILURE_MESSAGES_EN

@@ -1,0 +1,23 @@
+import type { en } from "./en.ts"
+
+export const WORKFLOW_FAILURE_MESSAGES_ZH_CN = {
+  "workflow.failure.MODEL_RATE_LIMITED": "模型服务请求过于频繁，Vantelo 将有限次自动重试；已保存页面不受影响。",
+  "workflow.failure.MODEL_NETWORK_ERROR": "模型服务连接中断，已保存页面不受影响。请检查网络后重试当前步骤。",
+  "workflow.failure.SESSION_DISCONNECTED": "模型会话在完成当前步骤前结束，已保存页面不受影响。请重试当前步骤。",
+  "workflow.failure.MODEL_OUTPUT_INVALID": "模型生成的页面数据在提交前被截断，尚未保存当前页。请重试当前步骤。",
+  "workflow.failure.WORKFLOW_STALLED":
+    "当前步骤超过 3 分钟没有产生新进展，Vantelo 已停止等待；已保存页面不受影响，将有限次自动重试。",
+  "workflow.failure.REQUIRED_CONFIRMATION_MISSING": "当前步骤缺少必要确认，请返回确认内容后继续。",
+  "workflow.failure.REQUIRED_ASSET_MISSING": "当前步骤所需材料或页面不存在，请检查项目文件后继续。",
+  "workflow.failure.QUALITY_BLOCKED": "质检发现阻塞问题，请修复或确认风险后重新质检。",
+  "workflow.failure.EXPORT_FAILED": "PPTX 导出未完成，上一个成功版本未被覆盖。请重试导出。",
+  "workflow.failure.RUNTIME_UNAVAILABLE": "演示生成服务暂不可用，请前往设置检查后重试。",
+  "workflow.failure.WORKFLOW_RESUME_UNSUPPORTED": "当前步骤无法自动恢复，已保存进度仍保留。请手动重试。",
+  "workflow.failure.ARTIFACT_DIGEST_MISMATCH": "项目状态与已保存产物不一致，为避免覆盖数据已停止恢复。请导出诊断日志。",
+  "workflow.failure.TEMPLATE_SOURCE_INVALID":
+    "已安装模板缺少本页所需的规范或可复用构图，已保存页面不受影响。请检查模板后重试。",
+  "workflow.failure.INTERNAL_ERROR": "Vantelo 遇到内部错误，已停止当前步骤。请重试；如问题持续，请导出诊断日志。",
+  "workflow.failure.CALIBRATION_PROPOSAL_FAILED": "整稿调整方案未完成，当前版本未改变。请重试。",
+}
+
+export const zhCN: Readonly<Record<keyof typeof en, string>> = WORKFLOW_FAILURE_MESSAGES_ZH_CN

@@ -1,0 +1,22 @@
+import { Icon } from "../../session-ui/kit/Icon.tsx"
+
+interface ReadyCardProps {
+  readonly title: string
+  readonly description: string
+  readonly actionLabel: string
+  readonly onAction: () => void
+}
+
+/** The deck is done, and what to do with it. */
+export function ExistingPptxReadyCard(props: ReadyCardProps) {
+  return (
+    <section class="deck-card deck-card--ready">
+      <Icon name="circle-check" />
+      <h2>{props.title}</h2>
+      <p>{props.description}</p>
+      <button type="button" class="button button--primary" onClick={() => props.onAction()}>
+        {props.actionLabel}
+      </button>
+    </section>
+  )
+}

@@ -1,0 +1,83 @@
+import { createEffect, createSignal, type Accessor } from "solid-js"
+
+export interface Loader<Value> {
+  /** The last value that loaded. It stays while the next one loads and when that fails. */
+  readonly value: Accessor<Value | undefined>
+  /**
+   * Whether people wait for an answer. When there is something to see meanwhile, this tells it only after a moment: most
+   * answers come sooner, and the page would flicker.
+   */
+  readonly loading: Accessor<boolean>
+  /** Whether the latest load failed. */
+  readonly failed: Accessor<boolean>
+  /** Loads anew, since something has changed: answers to earlier questions no longer count. */
+  readonly reload: () => Promise<void>
+  /** Loads anew unless a load is under way. For timers. */
+  readonly refresh: () => Promise<void>
+  /** Takes a value that an action has answered, which is newer than whatever is still being loaded. */
+  readonly accept: (value: Value) => void
+}
+
+const noticeable = 150
+
+/**
+ * What a page reads from the main process. It loads at once, and again whenever `source` changes. A load that rejects has
+ * failed; pages that tell failures apart let their `load` answer them instead.
+ */
+export const createLoader = <Value, Source = undefined>(
+  load: (source: Source) => Promise<Value>,
+  source?: Accessor<Source>,
+): Loader<Value> => {
+  const [value, setValue] = createSignal<{ readonly current: Value }>()
+  const [loading, setLoading] = createSignal(true)
+  const [failed, setFailed] = createSignal(false)
+  let hasAnswer = false
+  let latest = undefined as Source
+  let question = 0
+  let pending: Promise<void> | undefined
+  let patience: ReturnType<typeof setTimeout> | undefined
+
+  const settle = (success: boolean) => {
+    hasAnswer = success
+    question++
+    pending = undefined
+    clearTimeout(patience)
+    setLoading(false)
+    setFailed(!success)
+  }
+  const accept = (current: Value) => {
+    settle(true)
+    setValue({ current })
+  }
+  const ask = async () => {
+    const asked = ++question
+    try {
+      const answer = await load(latest)
+      if (asked === question) accept(answer)
+    } catch {
+      if (asked === question) settle(false)
+    }
+  }
+  const reload = () => {
+    clearTimeout(patience)
+    if (hasAnswer) patience = setTimeout(() => setLoading(true), noticeable)
+    else setLoading(true)
+    return (pending = ask())
+  }
+
+  createEffect(
+    () => source?.() as Source,
+    (next) => {
+      latest = next
+      void reload()
+    },
+  )
+  return {
+    value: () => value()?.current,
+    loading,
+    failed,
+    reload,
+    refresh: () => (pending ??= ask()),
+    accept,
+  }
+}

@@ -1,0 +1,8 @@
+declare global {
+  interface ImportMetaEnv {
+    readonly VANTELO_VERSION?: string
+  }
+}
+
+/** The version that these pages were built for. */
+export const buildVersion = import.meta.env.VANTELO_VERSION

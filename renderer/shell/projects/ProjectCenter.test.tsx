@@ -1,0 +1,145 @@
+import { fireEvent, screen, waitFor } from "@solidjs/testing-library"
+import { beforeEach, expect, it, vi } from "vitest"
+import { exampleProject } from "../../testing/exampleProjects.ts"
+import { button, enter, later, openPage, press, see, settled, t } from "../../testing/openPage.tsx"
+import { ProjectCenter } from "./ProjectCenter.tsx"
+import { filterAndSortVanteloProjects } from "./projectList.ts"
+import { resolveVanteloProjectPresentation } from "./projectPresentation.ts"
+
+let api: ReturnType<typeof openPage>
+const onOpen = vi.fn()
+
+const open = async (scope: "recent" | "all", world: Parameters<typeof openPage>[1] = {}) => {
+  onOpen.mockClear()
+  api = openPage(
+    (made) => (
+      <ProjectCenter t={t} projects={made.vanteloProjects} initialScope={scope} onOpen={onOpen} onCreate={() => {}} />
+    ),
+    world,
+  )
+  await settled()
+}
+const names = () => [...document.querySelectorAll(".project__name")].map((name) => name.textContent)
+const menuOf = (name: string) => button(`More actions：${name}`)
+const key = (name: string, target = document.activeElement!) => fireEvent.keyDown(target, { key: name })
+
+beforeEach(() => open("all"))
+
+it("finds projects by any part of their name, in any case, and says how many", async () => {
+  await enter(t("shell.projects.search"), "  ENGINEER ")
+  expect(names()).toEqual(["Onboarding for new engineers"])
+  await see("1 project")
+  await enter(t("shell.projects.search"), "nothing like it")
+  await see("0 projects")
+  await press(t("shell.projects.clearSearch"))
+  expect(names()).toHaveLength(14)
+})
+
+it("sorts by the moment of the last change, whatever its time zone, then by id", () => {
+  const projects = [
+    exampleProject({ id: "c", updatedAt: "2026-05-01T09:00:00Z" }),
+    exampleProject({ id: "b", updatedAt: "2026-05-01T12:00:00+02:00" }),
+    exampleProject({ id: "a", updatedAt: "2026-05-01T10:00:00Z" }),
+  ]
+  expect(filterAndSortVanteloProjects(projects, "", "updated-desc").map(({ id }) => id)).toEqual(["a", "b", "c"])
+})
+
+it("tells what a project waits for", () => {
+  const keysOf = (status: "CREATED" | "WAITING_MANUAL_RESOURCE" | "MAPPING_CONTENT") => {
+    const { statusKey, actionKey, tone } = resolveVanteloProjectPresentation("quick-generate", status)
+    return [t(statusKey), t(actionKey), tone]
+  }
+  expect(keysOf("CREATED")).toEqual(["Not started", "Go to project", "active"])
+  expect(keysOf("WAITING_MANUAL_RESOURCE")).toEqual(["Waiting for you", "Continue", "waiting"])
+  expect(keysOf("MAPPING_CONTENT")).toEqual(["In progress", "Go to project", "active"])
+})
+
+it("opens one project, however often and wherever somebody clicks meanwhile", async () => {
+  const answer = later<never>()
+  vi.spyOn(api.vanteloProjects, "open").mockReturnValueOnce(answer.promise)
+  fireEvent.click(button(/^Q3 board review/))
+  fireEvent.click(button(/^Series B story/))
+  await settled()
+  expect(api.vanteloProjects.open).toHaveBeenCalledExactlyOnceWith("project-00")
+  expect([button(/^Series B story/).disabled, menuOf("Series B story").disabled]).toEqual([true, true])
+  await see(t("shell.projects.opening"))
+
+  answer.refuse(new Error("offline"))
+  await see(t("shell.projects.openError"))
+  expect(onOpen).not.toHaveBeenCalled()
+  await press(/^Q3 board review/)
+  expect(onOpen.mock.lastCall![0]).toMatchObject({ project: { id: "project-00" }, workspace: "quick-generate" })
+  expect(screen.queryByText(t("shell.projects.openError"))).toBeNull()
+})
+
+it("hides a project from the recent ones and keeps it in the full list", async () => {
+  await open("recent")
+  await press("More actions：Series B story")
+  await press(t("shell.projects.removeRecent"), "menuitem")
+  await see(t("shell.projects.removed"))
+  expect(names()).not.toContain("Series B story")
+  await press(t("shell.projects.all"), "tab")
+  expect(names()).toContain("Series B story")
+})
+
+it("deletes a project after a question, which stays open when that fails", async () => {
+  vi.spyOn(api.vanteloProjects, "deleteProject").mockRejectedValueOnce(new Error("busy"))
+  await press("More actions：Series B story")
+  await press(t("shell.projects.delete"), "menuitem")
+  const dialog = screen.getByRole("dialog")
+  expect(document.activeElement?.textContent).toBe(t("shell.projects.deleteCancel"))
+  await press(t("shell.projects.deleteConfirm"))
+  await see(t("shell.projects.deleteError"))
+  fireEvent(dialog, new Event("cancel", { cancelable: true }))
+  await settled()
+  expect([screen.queryByRole("dialog"), document.activeElement]).toEqual([null, menuOf("Series B story")])
+  await see(t("shell.projects.deleteError"))
+
+  await press("More actions：Series B story")
+  await press(t("shell.projects.delete"), "menuitem")
+  const answer = later<void>()
+  vi.mocked(api.vanteloProjects.deleteProject).mockImplementationOnce(async () => {
+    await answer.promise
+    return { schemaVersion: 1, ok: true, data: { deleted: true } }
+  })
+  await press(t("shell.projects.deleteConfirm"))
+  fireEvent(screen.getByRole("dialog"), new Event("cancel", { cancelable: true }))
+  fireEvent.click(screen.getByRole("dialog"))
+  await settled()
+  expect(screen.getByRole("dialog").getAttribute("aria-busy")).toBe("true")
+  answer.answer()
+  await see(t("shell.projects.deleted"))
+  expect(screen.queryByRole("dialog")).toBeNull()
+})
+
+it("lets the keyboard into a menu and out again", async () => {
+  const trigger = menuOf("Series B story")
+  trigger.focus()
+  expect(key("ArrowDown")).toBe(false)
+  await settled()
+  expect(document.activeElement).toBe(screen.getByRole("menuitem"))
+  key("Escape")
+  await settled()
+  expect([screen.queryByRole("menu"), document.activeElement]).toEqual([null, trigger])
+
+  fireEvent.click(trigger)
+  await settled()
+  fireEvent.click(menuOf("Hiring plan"))
+  await settled()
+  expect(screen.getAllByRole("menu")).toHaveLength(1)
+  fireEvent.pointerDown(document.body)
+  await settled()
+  expect(screen.queryByRole("menu")).toBeNull()
+})
+
+it("offers another try when the projects can't be read, and a way on when there are none", async () => {
+  vi.spyOn(api.vanteloProjects, "listRecentProjects").mockRejectedValueOnce(new Error("offline"))
+  await press(t("shell.projects.recent"), "tab")
+  await see(t("shell.projects.error"))
+  await press(t("shell.projects.retry"))
+  await waitFor(() => expect(names()).toHaveLength(5))
+
+  await open("recent", { projects: [] })
+  await press(t("shell.projects.viewAll"))
+  await see(t("shell.home.emptyTitle"))
+})

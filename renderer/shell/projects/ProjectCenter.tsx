@@ -1,0 +1,30 @@
+import type { VanteloProjectContext } from "@vantelo/contracts/projectChannels"
+import type { VanteloProjects } from "../../bridge/VanteloBridge.ts"
+import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { Icon } from "../../session-ui/kit/Icon.tsx"
+import { PageHead } from "../../session-ui/kit/PageHead.tsx"
+import type { ProjectScope } from "./projectList.ts"
+import { VanteloProjectList } from "./VanteloProjectList.tsx"
+
+export interface ProjectCenterProps {
+  readonly t: VanteloTranslator
+  readonly projects: VanteloProjects
+  readonly initialScope: ProjectScope
+  readonly onOpen: (context: VanteloProjectContext) => void
+  readonly onCreate: () => void
+}
+
+/** Finds, opens, hides and deletes projects. */
+export function ProjectCenter(props: ProjectCenterProps) {
+  return (
+    <div class="page">
+      <PageHead title={props.t("shell.nav.projects")} description={props.t("shell.projects.centerDescription")}>
+        <button type="button" class="button button--primary" onClick={() => props.onCreate()}>
+          <Icon name="plus" />
+          {props.t("shell.projects.create")}
+        </button>
+      </PageHead>
+      <VanteloProjectList {...props} />
+    </div>
+  )
+}

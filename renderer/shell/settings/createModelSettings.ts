@@ -1,0 +1,103 @@
+import { createEffect, createSignal, flush, onSettled } from "solid-js"
+import type { Unsubscribe, VanteloModelSettingsArea } from "../../bridge/VanteloBridge.ts"
+import { dataOf, requireData } from "../../pages/shared/answers.ts"
+import { createActions } from "../../pages/shared/createActions.ts"
+import { createLoader } from "../../pages/shared/createLoader.ts"
+import { randomUuid } from "../../pages/shared/randomUuid.ts"
+import { DEFAULT_FORM, modelFormOf, modelInputOf, type ModelForm, type ModelResult } from "./modelForm.ts"
+
+interface ModelSettingsOptions {
+  readonly settings: VanteloModelSettingsArea
+  readonly onRuntimeRestarted?: ((listener: () => void) => Unsubscribe) | undefined
+}
+
+type ModelAction = "saving" | "testing" | "removing"
+
+/** The stored model, what the user has entered since, and what can be done with both. */
+export const createModelSettings = (props: ModelSettingsOptions) => {
+  const loader = createLoader(() => requireData(props.settings.get()))
+  const stored = () => loader.value()?.settings
+  const [form, setForm] = createSignal(DEFAULT_FORM)
+  const [result, setResult] = createSignal<ModelResult>()
+  const [removing, setRemoving] = createSignal(false)
+  const { running, createAction } = createActions<ModelAction>()
+  let initialized = false
+  let applyPending = false
+  let runningTest: string | undefined
+
+  const enter = (fields: Partial<ModelForm>) => void setForm((current) => ({ ...current, ...fields }))
+
+  createEffect(loader.value, (answer) => {
+    if (!answer || initialized) return
+    initialized = true
+    if (answer.settings) setForm(modelFormOf(answer.settings))
+  })
+
+  const createModelAction = (action: ModelAction, work: () => Promise<void>) =>
+    createAction(action, () => {
+      setResult(undefined)
+      return work()
+    })
+
+  const save = createModelAction("saving", async () => {
+    if (!(await dataOf(props.settings.save(modelInputOf(form()))))) return void setResult("error")
+    enter({ apiKey: "" })
+    setResult("saved")
+    applyPending = true
+    await loader.reload()
+  })
+
+  const test = createModelAction("testing", async () => {
+    const requestId = (runningTest = randomUuid())
+    const answer = await dataOf(props.settings.testConnection({ ...modelInputOf(form()), requestId }))
+    runningTest = undefined
+    setResult(answer?.result.status ?? "error")
+    if (answer?.result.status === "success") await loader.reload()
+  })
+
+  const cancelTest = () => {
+    if (runningTest) void dataOf(props.settings.cancelConnectionTest(runningTest))
+  }
+
+  const remove = createModelAction("removing", async () => {
+    if (!(await dataOf(props.settings.remove()))) return void setResult("error")
+    setForm(DEFAULT_FORM)
+    setResult("removed")
+    setRemoving(false)
+    await loader.reload()
+  })
+
+  /** The engine has been restarted: the settings that were saved last may be in use now. */
+  const noticeRestart = async () => {
+    if (!applyPending) return
+    await loader.reload()
+    flush()
+    applyPending = false
+    if (stored()?.restartRequired === false) setResult("applied")
+  }
+  onSettled(() => props.onRuntimeRestarted?.(() => void noticeRestart()))
+
+  return {
+    stored,
+    loading: loader.loading,
+    loadFailed: loader.failed,
+    reload: loader.reload,
+    form,
+    enter,
+    result,
+    running,
+    save,
+    test,
+    cancelTest,
+    /** Whether the question is open that comes before a removal. */
+    removing,
+    askToRemove: () => {
+      setResult(undefined)
+      setRemoving(true)
+    },
+    keep: () => void setRemoving(false),
+    remove,
+  }
+}
+
+export type ModelSettingsState = ReturnType<typeof createModelSettings>

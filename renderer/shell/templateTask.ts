@@ -1,0 +1,30 @@
+import type { UserTemplateDraft, UserTemplateStatus } from "@vantelo/contracts/userTemplateDraft"
+
+export type TemplateStage =
+  | "analyzing"
+  | "generating"
+  | "validating"
+  | "recommendation"
+  | "preview"
+  | "blocked"
+  | "paused"
+
+const stages: Readonly<Partial<Record<UserTemplateStatus, TemplateStage>>> = {
+  DRAFT: "analyzing",
+  ANALYZING: "analyzing",
+  GENERATING: "generating",
+  VALIDATING: "validating",
+  WAITING_BRIEF_CONFIRMATION: "recommendation",
+  WAITING_PUBLICATION: "preview",
+  FAILED: "blocked",
+}
+
+type DraftState = Pick<UserTemplateDraft, "status" | "pausedFrom" | "executionStatus">
+
+/** Where a template is on its way; a paused one is where it was interrupted. */
+export const templateStageKey = ({ status, pausedFrom }: DraftState): TemplateStage =>
+  stages[status === "PAUSED" && pausedFrom ? pausedFrom : status] ?? "paused"
+
+/** Whether there is work that can be paused. */
+export const isRunningTemplateDraft = ({ status, executionStatus }: DraftState): boolean =>
+  executionStatus === "RUNNING" && status !== "PAUSED"

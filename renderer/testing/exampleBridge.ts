@@ -1,0 +1,185 @@
+import {
+  VANTELO_MODEL_SETTINGS_IPC as model,
+  type VanteloModelConnectionResult,
+  type VanteloModelSettings,
+} from "@vantelo/contracts/modelSettings"
+import { VANTELO_PROJECT_IPC as projects, type VanteloProjectWorkspace } from "@vantelo/contracts/projectChannels"
+import type { VanteloRuntimeStatus } from "@vantelo/contracts/runtimeStatus"
+import { VANTELO_TEMPLATE_IPC as templates } from "@vantelo/contracts/templateChannels"
+import type { UserTemplateDraft } from "@vantelo/contracts/userTemplateDraft"
+import { VANTELO_WORKSPACE_IPC as workspaces } from "@vantelo/contracts/workspaceChannels"
+import type { VanteloProjectWorkspaceView } from "@vantelo/contracts/workspaceView"
+import type { VanteloBridge } from "../bridge/VanteloBridge.ts"
+import { answering } from "./answering.ts"
+import { exampleProjects } from "./exampleProjects.ts"
+import { exampleQuickGeneration } from "./exampleQuickGeneration.ts"
+import { exampleModel, exampleRuntimes } from "./exampleSettings.ts"
+
+/** What the example application knows at the start. */
+export interface ExampleWorld {
+  projects: readonly VanteloProjectWorkspace[]
+  /** The project that is open, and its view. */
+  active: { readonly projectId: string; readonly workspace: VanteloProjectWorkspaceView } | undefined
+  model: VanteloModelSettings | undefined
+  connection: VanteloModelConnectionResult["status"]
+  runtime: VanteloRuntimeStatus
+  drafts: readonly UserTemplateDraft[]
+  language: string | null
+}
+
+const views = {
+  "generate-pptx": "standard-workflow",
+  "quick-generate": "quick-generate",
+  "fill-native-pptx": "native-fill",
+  "beautify-pptx": "beautify",
+  "create-template": "calibration",
+} as const satisfies Record<string, VanteloProjectWorkspaceView>
+
+const projectArea = (world: ExampleWorld): VanteloBridge["vanteloProjects"] => {
+  const dismissed = new Set<string>()
+  const find = (id: string) => world.projects.find((project) => project.id === id)
+  const enter = (projectId: string, view?: VanteloProjectWorkspaceView) => {
+    const project = find(projectId)!
+    const workspace = view ?? views[project.workflowType]
+    world.active = { projectId, workspace }
+    dismissed.delete(projectId)
+    return { project, workspace }
+  }
+  const list = answering(projects.list, () => ({ projects: [...world.projects] }))
+  const listRecent = answering(projects.listRecent, () => ({
+    projects: world.projects.filter(({ id }) => !dismissed.has(id)).slice(0, 5),
+  }))
+  const open = answering(projects.open, ({ projectId }, refuse) =>
+    find(projectId) ? enter(projectId) : refuse("PROJECT_NOT_FOUND"),
+  )
+  const setWorkspace = answering(projects.setWorkspace, ({ projectId, workspace }, refuse) =>
+    find(projectId) ? enter(projectId, workspace) : refuse("PROJECT_NOT_FOUND"),
+  )
+  const create = answering(projects.create, ({ name, workflowType, language }) => {
+    const id = `project-${world.projects.length}-new`
+    const blank = { status: "CREATED", statusRevision: 0, pageCount: 0 } as const
+    world.projects = [{ ...exampleProjects()[0]!, ...blank, id, name, workflowType, language }, ...world.projects]
+    return enter(id)
+  })
+  const recent = answering(projects.recent, () => ({
+    recent: world.active ? enter(world.active.projectId, world.active.workspace) : null,
+  }))
+  const removeRecent = answering(projects.removeRecent, ({ projectId }) => {
+    dismissed.add(projectId)
+    return { removed: true as const }
+  })
+  const remove = answering(projects.delete, ({ projectId }) => {
+    world.projects = world.projects.filter(({ id }) => id !== projectId)
+    return { deleted: true as const }
+  })
+  const leave = answering(projects.leaveWorkspace, () => {
+    world.active = undefined
+    return { cleared: true as const }
+  })
+  return {
+    list: () => list({}),
+    listRecentProjects: () => listRecent({}),
+    create,
+    open: (projectId) => open({ projectId }),
+    setWorkspace: (projectId, workspace) => setWorkspace({ projectId, workspace }),
+    recent: () => recent({}),
+    removeRecentProject: (projectId) => removeRecent({ projectId }),
+    deleteProject: (projectId) => remove({ projectId }),
+    leaveWorkspace: () => leave({}),
+  }
+}
+
+const modelArea = (world: ExampleWorld): VanteloBridge["vanteloModelSettings"] => {
+  const get = answering(model.get, () => (world.model ? { settings: world.model } : {}))
+  const save = answering(model.save, ({ apiKey, ...fields }, refuse) => {
+    if (!apiKey && !world.model) return refuse("MODEL_SETTINGS_FAILED")
+    const { schemaVersion: _version, ...stored } = fields
+    world.model = { ...stored, configured: true, apiKeyConfigured: true, restartRequired: true }
+    return { settings: world.model }
+  })
+  const remove = answering(model.remove, () => {
+    world.model = undefined
+    return {}
+  })
+  const test = answering(model.testConnection, () => ({ result: { status: world.connection } }))
+  const cancel = answering(model.cancelConnectionTest, () => ({ result: { status: "cancelled" as const } }))
+  return {
+    get: () => get({}),
+    save,
+    remove: () => remove({}),
+    testConnection: test,
+    cancelConnectionTest: (requestId) => cancel({ requestId }),
+  }
+}
+
+const workspaceArea = (world: ExampleWorld): VanteloBridge["vanteloWorkspaces"] => {
+  const status = answering(workspaces.runtimeStatus, () => ({ runtime: world.runtime }))
+  const selfTest = answering(workspaces.runtimeSelfTest, () => ({
+    runtime: world.runtime,
+    checks: [{ check: "bootstrap" as const, state: "passed" as const }],
+  }))
+  return {
+    ...exampleQuickGeneration(),
+    getRuntimeStatus: () => status({}),
+    runRuntimeSelfTest: () => selfTest({}),
+  }
+}
+
+const templateArea = (world: ExampleWorld): VanteloBridge["vanteloTemplates"] => {
+  const catalog = { schemaVersion: 1 as const, runtimeVersion: "4.2.0", templates: [], unavailableCount: 0 }
+  const list = answering(templates.list, () => ({ catalog, drafts: [...world.drafts] }))
+  const pause = answering(templates.pause, ({ draftId }, refuse) => {
+    const draft = world.drafts.find(({ id }) => id === draftId) ?? refuse("TEMPLATE_NOT_FOUND")
+    const paused = { ...draft, status: "PAUSED", executionStatus: "IDLE", pausedFrom: "GENERATING" } as const
+    world.drafts = world.drafts.map((other) => (other === draft ? paused : other))
+    return { draft: paused }
+  })
+  return { list: () => list({}), pause: (draftId) => pause({ draftId }) }
+}
+
+const silent = () => () => {}
+
+/** The application behind the window, in memory: for tests, and for looking at the pages. Tests spy on its members. */
+export const createExampleBridge = (
+  start: Partial<ExampleWorld> = {},
+): VanteloBridge & { readonly world: ExampleWorld } => {
+  const world: ExampleWorld = {
+    projects: exampleProjects(),
+    active: undefined,
+    model: exampleModel,
+    connection: "success",
+    runtime: exampleRuntimes.ready,
+    drafts: [],
+    language: null,
+    ...start,
+  }
+  return {
+    world,
+    vanteloProjects: projectArea(world),
+    vanteloWorkspaces: workspaceArea(world),
+    vanteloModelSettings: modelArea(world),
+    vanteloTemplates: templateArea(world),
+    vanteloAgentThinking: { subscribe: silent },
+    vanteloDiagnostics: { getEventsEnabled: async () => true, setEventsEnabled: async () => {} },
+    sidecarConnection: { subscribe: silent },
+    getWindowID: async () => "window",
+    consumeInitialDeepLinks: async () => [],
+    onDeepLink: silent,
+    onMenuCommand: silent,
+    updater: { subscribe: async () => () => {} },
+    recordFatalRendererError: async () => {},
+    exportDebugLogs: async () => "/home/jane/Downloads/vantelo-logs-2026-11-17.zip",
+    killSidecar: async () => {},
+    relaunch: () => {},
+    openExternal: () => {},
+    openFilePicker: async () => null,
+    releasePickedFiles: async () => {},
+    storeGet: async () => world.language,
+    setNativeTranslations: async () => {},
+    getZoomFactor: async () => 1,
+    setZoomFactor: async () => {},
+    onZoomFactorChanged: silent,
+    getPinchZoomEnabled: async () => false,
+    onPinchZoomEnabledChanged: silent,
+  }
+}

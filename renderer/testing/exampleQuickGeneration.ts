@@ -1,0 +1,38 @@
+import type { QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneration"
+import { VANTELO_WORKSPACE_IPC as workspaces } from "@vantelo/contracts/workspaceChannels"
+import type { VanteloWorkspaces } from "../bridge/VanteloBridge.ts"
+import { answering } from "./answering.ts"
+
+const blank = (projectId: string): QuickGenerationWorkspace => ({
+  projectId,
+  projectRevision: 0,
+  projectStatus: "CREATED",
+  pageCount: 0,
+  canvasFormat: "ppt169",
+  activity: { state: "ready", completedToolCalls: 0 },
+  capabilities: { start: { available: true }, stop: { available: true } },
+})
+
+type QuickGeneration = Pick<VanteloWorkspaces, "loadQuickGeneration" | "startQuickGeneration" | "stopQuickGeneration">
+
+/** A generation that starts and stops, and doesn't move by itself: the states of a run are set by who shows them. */
+export const exampleQuickGeneration = (): QuickGeneration => {
+  let quick: QuickGenerationWorkspace | undefined
+  const current = (projectId: string) => (quick?.projectId === projectId ? quick : (quick = blank(projectId)))
+  const load = answering(workspaces.quickLoad, ({ projectId }) => ({ quick: current(projectId) }))
+  const start = answering(workspaces.quickStart, ({ projectId, pageCount }) => {
+    const activity = { state: "running", step: "preparing", completedToolCalls: 0 } as const
+    quick = { ...current(projectId), projectStatus: "GENERATING", pageCount: pageCount ?? 0, activity }
+    return { quick }
+  })
+  const stop = answering(workspaces.quickStop, ({ projectId }) => {
+    const activity = { state: "cancelled", completedToolCalls: 0 } as const
+    quick = { ...current(projectId), projectStatus: "CANCELLED", activity }
+    return { quick }
+  })
+  return {
+    loadQuickGeneration: (projectId) => load({ projectId }),
+    startQuickGeneration: start,
+    stopQuickGeneration: (projectId) => stop({ projectId }),
+  }
+}

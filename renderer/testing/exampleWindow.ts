@@ -1,0 +1,45 @@
+import "./withoutEval.ts"
+import type { UserTemplateStatus } from "@vantelo/contracts/userTemplateDraft"
+import { createExampleBridge, type ExampleWorld } from "./exampleBridge.ts"
+import { exampleDraft } from "./exampleDraft.ts"
+import { exampleProjects } from "./exampleProjects.ts"
+import { exampleRuntimes } from "./exampleSettings.ts"
+
+/** What the address asks for, as JSON in its query. */
+interface ExampleRequest {
+  readonly world?: Partial<ExampleWorld>
+  /** Without a model that writes decks. */
+  readonly unconfigured?: boolean
+  readonly runtime?: keyof typeof exampleRuntimes
+  /** A template that somebody has begun. */
+  readonly draft?: UserTemplateStatus
+  /** For the first projects. */
+  readonly names?: readonly string[]
+  /** Members such as "vanteloProjects.open" that fail, or never answer. */
+  readonly failing?: readonly string[]
+  readonly silent?: readonly string[]
+}
+
+const request = JSON.parse(new URLSearchParams(location.search).get("example") ?? "{}") as ExampleRequest
+
+const api = createExampleBridge({
+  projects: exampleProjects(navigator.language.startsWith("zh")).map((project, index) => ({
+    ...project,
+    name: request.names?.[index] ?? project.name,
+  })),
+  runtime: exampleRuntimes[request.runtime ?? "ready"],
+  drafts: request.draft ? [exampleDraft(request.draft)] : [],
+  ...(request.unconfigured && { model: undefined }),
+  ...request.world,
+})
+
+const replace = (path: string, member: () => Promise<never>) => {
+  const [area, name] = path.split(".") as [string, string | undefined]
+  const owner = name ? (api as unknown as Record<string, object>)[area]! : api
+  Object.assign(owner, { [name ?? area]: member })
+}
+for (const path of request.failing ?? []) replace(path, () => Promise.reject(new Error("Example of a failure")))
+for (const path of request.silent ?? []) replace(path, () => new Promise(() => {}))
+
+Object.assign(window, { api })
+await import("../shell/main.tsx")
