@@ -3,7 +3,9 @@
  * can't be made fails the start.
  */
 import * as Global from "./foundation/environment/Global.ts"
+import * as Flock from "./foundation/lock/Flock.ts"
 
+Flock.setGlobal(Global.Path)
 await Global.createDirectories()
 
 export { Global }

@@ -52,6 +52,7 @@ describe("what is wrong is said in the words of the file, never with what a refe
       "Unrecognized keys: (from a reference), colour",
     ],
     ["a wrong key below", `{ "agent": { "{file:secret}": { "steps": 0 } } }`, InvalidError, "(from a reference)"],
+    ["a missing key", `{ "username": "{file:secret}", "command": { "a": {} } }`, InvalidError, "template"],
     ["a missing file", `{ "shell": "{file:gone}" }`, InvalidError, 'bad file reference: "{file:gone}" '],
     ["an unreadable file", `{ "shell": "{file:.}" }`, InvalidError, 'bad file reference: "{file:.}"'],
     ["a key in the clear", `{ "apiKey": "plain-key", ]`, JsonError, '"apiKey": "*********"'],
@@ -62,6 +63,14 @@ describe("what is wrong is said in the words of the file, never with what a refe
     for (const hidden of [secret, "from the process", "plain-key"]) assert.notInclude(everything, hidden)
     assert.include(JSON.stringify((error as InstanceType<typeof kind>).data), JSON.stringify(expected).slice(1, -1))
   })
+})
+
+it("a long file with a fault in each character is described in a moment", async () => {
+  const text = `{${`"a": 1 `.repeat(70_000)}}`
+  const error: unknown = await parseLayer(layer(text)).catch((error: unknown) => error)
+  const { message = "" } = (error as JsonError).data
+  assert.match(message, /line 1, column .*\nand \d+ more\n--- End ---$/s)
+  assert.isBelow(message.length, text.length + 100_000)
 })
 
 it("a configuration has all its faults reported at once", async () => {

@@ -7,6 +7,7 @@ import * as ConfigParse from "./ConfigParse.ts"
 import { resolvePluginSpec } from "./ConfigPlugin.ts"
 import { fillReferences, type Input } from "./ConfigVariable.ts"
 import * as ConfigV1 from "./document/ConfigV1.ts"
+import { lockFile } from "./lockFile.ts"
 import { schemaAddress, withSchemaAddress } from "./schemaAddress.ts"
 
 /** Values for `{env:NAME}` beside those of the process: the tokens of configuration servers. */
@@ -48,13 +49,13 @@ const resolvePlugins = async (config: ConfigV1.Info, path: string): Promise<Conf
     ? { ...config, plugin: await Promise.all(config.plugin.map((spec) => resolvePluginSpec(spec, path))) }
     : config
 
-/** Somebody may have saved the file since it was read: then it keeps what they wrote. */
-const writeSchemaAddress = Effect.fnUntraced(function* (path: string, text: string) {
-  const fs = yield* FSUtil.Service
-  const completed = withSchemaAddress(text)
-  if (completed === text || (yield* fs.readFileString(path)) !== text) return
-  yield* replaceFile(path, completed)
-})
+/** Somebody may have saved the file since it was read, or be about to: then it keeps what they write. */
+const writeSchemaAddress = (path: string, text: string) =>
+  Effect.gen(function* () {
+    const completed = withSchemaAddress(text)
+    if (completed === text || (yield* FSUtil.use.readFileString(path)) !== text) return
+    yield* replaceFile(path, completed)
+  }).pipe(lockFile(path), Effect.timeout("1 second"))
 
 /** Missing, forbidden and empty files say nothing. A file without a `$schema` is given one. */
 export const loadFile = Effect.fnUntraced(function* (path: string, env: Variables = {}) {

@@ -28,6 +28,7 @@ describe("front matter", () => {
       "Body",
     ],
     ["---\r\na: b: c\r\nd: 'e: f'\r\n---\r\nBody\r\n", { a: "b: c", d: "e: f" }, "Body\r\n"],
+    ["\uFEFF---\npermission:\n  bash: deny\n---\nBody", { permission: { bash: "deny" } }, "Body"],
     ["---\n---\nBody", {}, "Body"],
     ["No front matter\n---\n", {}, "No front matter\n---\n"],
   ])("%j", (text, data, content) => {

@@ -3,7 +3,7 @@ import { Cause, Exit, Predicate, Schema, SchemaAST, SchemaIssue } from "effect"
 import { parse, type ParseError, printParseErrorCode } from "jsonc-parser"
 import { isSecretName } from "../foundation/log/secrets.ts"
 import { InvalidError, type Issue, JsonError } from "./ConfigErrorV1.ts"
-import { asWritten, type FilledText, writtenKey } from "./FilledText.ts"
+import { asWritten, type FilledText, keyNamesOf } from "./FilledText.ts"
 import { keepKeyOrder } from "./keepKeyOrder.ts"
 
 const textUnderKey = /(?<="([^"\n]*)"\s*:\s*")(?:[^"\\\n]|\\.)+/g
@@ -12,14 +12,18 @@ const textUnderKey = /(?<="([^"\n]*)"\s*:\s*")(?:[^"\\\n]|\\.)+/g
 const concealSecrets = (json: string): string =>
   json.replace(textUnderKey, (text: string, key: string) => (isSecretName(key) ? "*".repeat(text.length) : text))
 
+/** A file of one endless line can have a fault in each character. */
+const most = { errors: 100, quotedLine: 5000 }
+
 const describe = (text: string, kind: string, offset: number): string => {
   const start = text.slice(0, offset).lastIndexOf("\n") + 1
   const line = text.slice(0, start).split("\n").length
   const column = offset - start + 1
-  const [content = ""] = text.slice(start).split(/\r?\n/, 1)
+  const [content = ""] = text.slice(start, start + most.quotedLine + 1).split(/\r?\n/, 1)
   const place = `${kind} at line ${line}, column ${column}`
+  if (!content || content.length > most.quotedLine) return place
   const quoted = `   Line ${line}: `
-  return content ? `${place}\n${quoted}${content}\n${" ".repeat(quoted.length + column - 1)}^` : place
+  return `${place}\n${quoted}${content}\n${" ".repeat(quoted.length + column - 1)}^`
 }
 
 /** Reads JSON with comments and trailing commas. All syntax errors are reported in one `JsonError`. */
@@ -28,9 +32,10 @@ export const jsonc = (text: string, path: string, filled: FilledText = asWritten
   const value: unknown = parse(text, errors, { allowTrailingComma: true })
   if (errors.length === 0) return value
   const shown = concealSecrets(filled.written)
-  const descriptions = errors.map(({ error, offset }) =>
-    describe(shown, printParseErrorCode(error), filled.writtenOffset(offset)),
-  )
+  const descriptions = errors
+    .slice(0, most.errors)
+    .map(({ error, offset }) => describe(shown, printParseErrorCode(error), filled.writtenOffset(offset)))
+  if (errors.length > most.errors) descriptions.push(`and ${errors.length - most.errors} more`)
   const message = ["", "--- JSONC Input ---", shown, "--- Errors ---", ...descriptions, "--- End ---"].join("\n")
   throw new JsonError({ path, message })
 }
@@ -53,12 +58,25 @@ const unrecognized = (keys: ReadonlyArray<string>): Issue => ({
 
 const format = SchemaIssue.makeFormatterStandardSchemaV1()
 
-const issuesOf = (failure: unknown, filled?: FilledText): ReadonlyArray<Issue> => {
+/** Names the keys as the document writes them. One that is missing there is the schema's own. */
+const pathNamer = (value: unknown, filled: FilledText) => {
+  const nameOf = keyNamesOf(filled)
+  return (path: ReadonlyArray<PropertyKey>): ReadonlyArray<string> => {
+    let inside = value
+    return path.map((key) => {
+      const isWritten = Predicate.isObject(inside) && Object.hasOwn(inside, key)
+      inside = (inside as Readonly<Record<PropertyKey, unknown>> | null | undefined)?.[key]
+      return isWritten ? nameOf(String(key)) : String(key)
+    })
+  }
+}
+
+const issuesOf = (failure: unknown, value: unknown, filled: FilledText): ReadonlyArray<Issue> => {
   if (!Schema.isSchemaError(failure)) return [{ message: String(failure), path: [] }]
-  const name = (key: unknown) => (filled && typeof key === "string" ? writtenKey(filled, key) : String(key))
+  const nameOf = pathNamer(value, filled)
   const issues = format(failure.issue).issues.map(({ message, path = [] }): Issue => ({
     message,
-    path: path.map((step) => name(typeof step === "object" ? step.key : step)),
+    path: nameOf(path.map((step) => (typeof step === "object" ? step.key : step))),
   }))
   // A key to which several schemas apply reports the same fault for each of them.
   return [...new Map(issues.map((issue) => [JSON.stringify(issue), issue])).values()]
@@ -76,17 +94,19 @@ export const schema = <S extends Schema.Top & Schema.ConstraintDecoder<unknown>>
   schema: S,
   value: unknown,
   source: string,
-  filled?: FilledText,
+  filled = asWritten(""),
 ): S["Type"] => {
   const extra = topLevelExtraKeys(schema, value)
   if (extra.length > 0) {
-    const keys = filled ? extra.map((key) => writtenKey(filled, key)) : extra
-    throw new InvalidError({ path: source, issues: [unrecognized(keys)] })
+    throw new InvalidError({ path: source, issues: [unrecognized(extra.map(keyNamesOf(filled)))] })
   }
   const result = decode(schema, value)
   if (Exit.isSuccess(result)) return result.value
   const failure = Cause.squash(result.cause)
   // The failure itself names keys as they are, also those that came out of a reference.
-  const hasReferences = filled !== undefined && filled.text !== filled.written
-  throw new InvalidError({ path: source, issues: issuesOf(failure, filled) }, hasReferences ? {} : { cause: failure })
+  const hasReferences = filled.text !== filled.written
+  throw new InvalidError(
+    { path: source, issues: issuesOf(failure, value, filled) },
+    hasReferences ? {} : { cause: failure },
+  )
 }

@@ -38,6 +38,11 @@ export const fill = (source: FilledText, insertions: ReadonlyArray<Insertion>): 
   }
 }
 
-/** The name of a key for a message, or a stand-in for one that came out of a reference. */
-export const writtenKey = ({ written }: FilledText, key: string): string =>
-  written.includes(JSON.stringify(key).slice(1, -1)) ? key : "(from a reference)"
+const quoted = /"((?:[^"\\\n]|\\.)*)"/g
+
+/** Names keys in messages, with a stand-in for those that came out of a reference. */
+export const keyNamesOf = ({ text, written }: FilledText): ((key: string) => string) => {
+  if (text === written) return (key) => key
+  const names = new Set(Array.from(written.matchAll(quoted), ([, name]) => name))
+  return (key) => (names.has(JSON.stringify(key).slice(1, -1)) ? key : "(from a reference)")
+}

@@ -8,7 +8,8 @@ export interface Document {
 }
 
 const split = (text: string) => {
-  const opening = /^---\r?\n/.exec(text)?.[0]
+  // Some editors put a byte-order mark before it.
+  const opening = /^\uFEFF?---\r?\n/.exec(text)?.[0]
   if (opening === undefined) return undefined
   const rest = text.slice(opening.length)
   const closing = /^---.*\r?\n?/m.exec(rest)

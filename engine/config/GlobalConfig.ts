@@ -1,7 +1,7 @@
 /** The configuration of the user, the same for every directory. */
 import { Effect } from "effect"
 import * as Toml from "effect/encoding/Toml"
-import { join } from "node:path"
+import { dirname, join } from "node:path"
 import { readIfPresent, replaceFile } from "../foundation/filesystem/replaceFile.ts"
 import { Flag } from "../foundation/environment/Flag.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
@@ -9,6 +9,7 @@ import * as Global from "../foundation/environment/Global.ts"
 import { loadFile, normalizeLoadedConfig, type Variables } from "./ConfigLayer.ts"
 import * as ConfigParse from "./ConfigParse.ts"
 import * as ConfigV1 from "./document/ConfigV1.ts"
+import { lockFile } from "./lockFile.ts"
 import { mergeConfig } from "./mergeConfig.ts"
 import { schemaAddress } from "./schemaAddress.ts"
 
@@ -33,7 +34,9 @@ const createFirstFile = Effect.gen(function* () {
   const fs = yield* FSUtil.Service
   const path = yield* globalConfigFile
   if (yield* fs.existsSafe(path)) return
-  yield* fs.writeWithDirs(path, toJson({ $schema: schemaAddress }))
+  yield* fs.ensureDir(dirname(path))
+  // Another engine may have written settings to it since.
+  yield* fs.writeFileString(path, toJson({ $schema: schemaAddress }), { flag: "wx" })
 })
 
 const fromLegacy = ({ provider, model, ...others }: Readonly<Record<string, unknown>>) => ({
@@ -66,5 +69,8 @@ export const loadGlobal = Effect.fnUntraced(function* (env?: Variables) {
   const layers = yield* Effect.forEach(pathsIn(directory), (path) => loadFile(path, env))
   const config = layers.reduce(mergeConfig)
   if (!(yield* fs.isFile(join(directory, "config")))) return config
-  return yield* Effect.catchCause(convertLegacyFile(config), () => Effect.succeed(config))
+  return yield* convertLegacyFile(config).pipe(
+    lockFile(join(directory, "config.json")),
+    Effect.catchCause(() => Effect.succeed(config)),
+  )
 })

@@ -27,9 +27,9 @@ export const mergeLayer =
   (instance: InstanceContext) =>
   (merged: MergedConfig, { source, config, scope, recordsPlugins = true }: Layer): MergedConfig => {
     const result = mergeConfigConcatArrays(merged, config)
-    if (!recordsPlugins || !config.plugin?.length) return result
+    if (!recordsPlugins) return result
     const origin = { source, scope: scope ?? pluginScopeForSource(source, instance) }
-    const added = config.plugin.map((spec) => ({ spec, ...origin }))
+    const added = config.plugin?.map((spec) => ({ spec, ...origin })) ?? []
     const origins = deduplicatePluginOrigins([...(merged.plugin_origins ?? []), ...added])
     return { ...result, plugin: origins.map(({ spec }) => spec), plugin_origins: origins }
   }

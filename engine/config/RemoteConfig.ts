@@ -10,6 +10,7 @@ import { substitute } from "./ConfigVariable.ts"
 import * as ConfigV1 from "./document/ConfigV1.ts"
 import type { Layer } from "./MergedConfig.ts"
 import { mergeConfig } from "./mergeConfig.ts"
+import { waitFor } from "./Patience.ts"
 import { schemaAddress } from "./schemaAddress.ts"
 
 interface RemoteDocument {
@@ -38,27 +39,36 @@ const dieOf = <E>(step: string, shown: string, reason: (error: E) => string) =>
 const isPage = (contentType: string, body: string) =>
   contentType.toLowerCase().includes("html") || /^\s*<(?:!doctype|html)/i.test(body)
 
+/** Even a server that never answers fails the load: its rules must not vanish. */
+const bounded = <A, R>(request: Effect.Effect<A, never, R>, { shown }: RemoteDocument) =>
+  request.pipe(
+    Effect.timeout("1 minute"),
+    waitFor(shown),
+    dieOf("fetch", shown, ({ message }) => message),
+  )
+
 /** Addresses and headers hold tokens, so these requests leave no trace. */
 const withoutTrace = Effect.provideService(HttpClient.TracerDisabledWhen, () => true)
 
-const fetchRemoteJson = Effect.fnUntraced(function* <S extends Schema.ConstraintDecoder<unknown>>(
-  { url, headers, shown, login }: RemoteDocument,
-  schema: S,
-) {
-  const client = (yield* HttpClient.HttpClient).pipe(HttpClient.filterStatusOk, withTransientReadRetry)
-  yield* Effect.logDebug("fetching remote config", { url: shown })
-  const request = HttpClientRequest.get(url, { accept: "application/json", ...(headers && { headers }) })
-  const response = yield* client.execute(request).pipe(dieOf("fetch", shown, reasonOf))
-  const body = yield* response.text.pipe(dieOf("read", shown, reasonOf))
-  if (isPage(response.headers["content-type"] ?? "", body))
-    return yield* Effect.die(new RemoteAuthError({ url: login, remote: shown }))
-  return yield* Effect.try((): unknown => JSON.parse(body)).pipe(
-    // The parser's own message would quote the document.
-    dieOf("decode", shown, () => "not valid JSON"),
-    Effect.flatMap(Schema.decodeUnknownEffect(schema)),
-    dieOf("decode", shown, ({ message }) => message),
-  )
-}, withoutTrace)
+const fetchRemoteJson = Effect.fnUntraced(
+  function* <S extends Schema.ConstraintDecoder<unknown>>({ url, headers, shown, login }: RemoteDocument, schema: S) {
+    const client = (yield* HttpClient.HttpClient).pipe(HttpClient.filterStatusOk, withTransientReadRetry)
+    yield* Effect.logDebug("fetching remote config", { url: shown })
+    const request = HttpClientRequest.get(url, { accept: "application/json", ...(headers && { headers }) })
+    const response = yield* client.execute(request).pipe(dieOf("fetch", shown, reasonOf))
+    const body = yield* response.text.pipe(dieOf("read", shown, reasonOf))
+    if (isPage(response.headers["content-type"] ?? "", body))
+      return yield* Effect.die(new RemoteAuthError({ url: login, remote: shown }))
+    return yield* Effect.try((): unknown => JSON.parse(body)).pipe(
+      // The parser's own message would quote the document.
+      dieOf("decode", shown, () => "not valid JSON"),
+      Effect.flatMap(Schema.decodeUnknownEffect(schema)),
+      dieOf("decode", shown, ({ message }) => message),
+    )
+  },
+  bounded,
+  withoutTrace,
+)
 
 interface Reference {
   readonly value: unknown

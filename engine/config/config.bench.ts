@@ -4,6 +4,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { type Benchmark, medianTime } from "../../bench/Benchmark.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
+import * as EffectFlock from "../foundation/lock/EffectFlock.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import { loadFile } from "./ConfigLayer.ts"
 import { schemaAddress } from "./schemaAddress.ts"
@@ -44,6 +45,8 @@ const withFiles = async <A>(count: number, work: (paths: ReadonlyArray<string>) 
   }
 }
 
+const services = LayerNode.compile(LayerNode.group([FSUtil.node, EffectFlock.node]))
+
 export const benchmarks: Array<Benchmark> = [
   {
     name: "loading 50 configuration files",
@@ -51,7 +54,7 @@ export const benchmarks: Array<Benchmark> = [
     limit: 15,
     measure: () =>
       withFiles(50, async (paths) => {
-        const runtime = ManagedRuntime.make(Layer.merge(LayerNode.compile(FSUtil.node), Logger.layer([])))
+        const runtime = ManagedRuntime.make(Layer.merge(services, Logger.layer([])))
         const load = Effect.forEach(paths, (path) => loadFile(path), { discard: true })
         const yardstick = await medianTime(15, async () => {
           for (const path of paths) JSON.parse(await readFile(path, "utf8"))

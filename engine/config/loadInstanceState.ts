@@ -1,11 +1,11 @@
-import { Effect, type Fiber } from "effect"
+import { Effect } from "effect"
 import * as Auth from "../foundation/credential/Auth.ts"
 import type { InstanceContext } from "../foundation/instance/InstanceRef.ts"
 import * as ConfigPaths from "./ConfigPaths.ts"
 import { deriveKeys } from "./deriveKeys.ts"
 import type * as ConfigV1 from "./document/ConfigV1.ts"
 import { loadGlobal } from "./GlobalConfig.ts"
-import { installDependencies } from "./installDependencies.ts"
+import { type Installation, type Installations, installDependencies } from "./installDependencies.ts"
 import { type Layer, type MergedConfig, mergeLayer } from "./MergedConfig.ts"
 import { loadLayers } from "./mergeOrder.ts"
 import { loadWellKnownServers } from "./RemoteConfig.ts"
@@ -22,7 +22,7 @@ export interface State {
   readonly config: MergedConfig
   readonly directories: ReadonlyArray<string>
   /** The installations that the load started, one for each directory. */
-  readonly deps: ReadonlyArray<Fiber.Fiber<void>>
+  readonly deps: ReadonlyArray<Installation>
   readonly consoleState: ConsoleState
 }
 
@@ -38,6 +38,7 @@ const consoleStateOf = (layers: ReadonlyArray<Layer>): ConsoleState => {
 export const loadInstanceState = Effect.fn("Config.loadInstanceState")(function* (
   instance: InstanceContext,
   global: Effect.Effect<ConfigV1.Info>,
+  installations: Installations,
 ) {
   const auth = yield* Auth.Service
   const servers = yield* loadWellKnownServers(yield* auth.all())
@@ -53,7 +54,7 @@ export const loadInstanceState = Effect.fn("Config.loadInstanceState")(function*
   const state: State = {
     config: deriveKeys(merged, yield* surroundingsOf(merged)),
     directories,
-    deps: yield* Effect.forEach(directories, installDependencies),
+    deps: yield* Effect.forEach(directories, (path) => installDependencies(installations, path)),
     consoleState: consoleStateOf(layers),
   }
   return state

@@ -16,6 +16,7 @@ import * as ConfigPaths from "./ConfigPaths.ts"
 import * as ConfigPlugin from "./ConfigPlugin.ts"
 import type * as ConfigV1 from "./document/ConfigV1.ts"
 import type { Layer } from "./MergedConfig.ts"
+import { waitFor } from "./Patience.ts"
 
 export interface Load {
   readonly instance: InstanceContext
@@ -91,6 +92,7 @@ const activeOrganisation = Effect.gen(function* () {
   const { id, url, active_org_id } = account
   const answers = Effect.all([accounts.config(id, active_org_id), accounts.token(id)], { concurrency: 2 })
   return yield* answers.pipe(
+    waitFor(url),
     Effect.map(([config, token]) => ({ url, config, token })),
     Effect.tapError((error) => Effect.logDebug("failed to fetch remote account config", { error: error.message })),
     Effect.orElseSucceed(() => undefined),

@@ -5,6 +5,7 @@ import { readIfPresent, replaceFile } from "../foundation/filesystem/replaceFile
 import { normalizeLoadedConfig } from "./ConfigLayer.ts"
 import * as ConfigParse from "./ConfigParse.ts"
 import * as ConfigV1 from "./document/ConfigV1.ts"
+import { lockFile } from "./lockFile.ts"
 import type { MergedConfig } from "./MergedConfig.ts"
 import { mergeConfig } from "./mergeConfig.ts"
 import { patchJsonc } from "./patchJsonc.ts"
@@ -28,13 +29,19 @@ interface Written {
 const check = (text: string, path: string) =>
   ConfigParse.schema(ConfigV1.Info, normalizeLoadedConfig(ConfigParse.jsonc(text, path)), path)
 
-/** `"permission": "deny"` is short for a rule about everything, which stays beside the rules of the patch. */
-const keepShortRules = (written: unknown, patch: unknown, key = ""): unknown => {
+/**
+ * `"permission": "deny"` is short for a rule about everything, and `"bash": "deny"` in it for one about every command.
+ * They stay beside the rules of the patch.
+ */
+const keepShortRules = (written: unknown, patch: unknown, isRule = false): unknown => {
   if (!Predicate.isObject(patch) || Object.keys(patch).length === 0) return patch
-  if (key === "permission" && typeof written === "string") return { "*": written, ...patch }
+  if (isRule && typeof written === "string") return { "*": written, ...patch }
   const inside: Readonly<Record<string, unknown>> = Predicate.isObject(written) ? { ...written } : {}
   return Object.fromEntries(
-    Object.entries(patch).map(([name, value]) => [name, keepShortRules(inside[name], value, name)]),
+    Object.entries(patch).map(([name, value]) => [
+      name,
+      keepShortRules(inside[name], value, isRule || name === "permission"),
+    ]),
   )
 }
 
@@ -46,7 +53,8 @@ const patchedJsonc = (text: string, patch: Patch) => {
 /** Keys of the interface, which the engine doesn't read, stay too. */
 const patchedJson = (text: string, patch: Patch, path: string) => {
   const written = ConfigParse.jsonc(text, path) as object
-  return JSON.stringify(mergeConfig({ ...written, ...check(text, path) }, patch), null, 2)
+  const present = { ...written, ...check(text, path) }
+  return JSON.stringify(mergeConfig(present, keepShortRules(present, patch) as Patch), null, 2)
 }
 
 const patched = (text: string, patch: Patch, path: string): Written => {
@@ -55,13 +63,14 @@ const patched = (text: string, patch: Patch, path: string): Written => {
 }
 
 /**
- * Lays a patch over a configuration file, references kept, and comments in a `.jsonc` file. A file that can't be read as a configuration,
- * before the patch or with it, fails with what is wrong and stays as it is.
+ * Lays a patch over a configuration file, references kept, and comments in a `.jsonc` file. A file that can't be read as
+ * a configuration, before the patch or with it, fails with what is wrong and stays as it is.
  */
-export const patchFile = Effect.fnUntraced(function* (path: string, patch: Patch) {
-  const before = (yield* readIfPresent(path)) || "{}"
-  const { text, info } = patched(before, patch, path)
-  const changed = text !== before
-  if (changed) yield* replaceFile(path, text)
-  return { info, changed }
-}, Effect.orDie)
+export const patchFile = (path: string, patch: Patch) =>
+  Effect.gen(function* () {
+    const before = (yield* readIfPresent(path)) || "{}"
+    const { text, info } = patched(before, patch, path)
+    const changed = text !== before
+    if (changed) yield* replaceFile(path, text)
+    return { info, changed }
+  }).pipe(lockFile(path), Effect.orDie)

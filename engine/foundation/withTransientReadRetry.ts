@@ -9,11 +9,11 @@ const patience = Schedule.exponential("200 millis").pipe(
 )
 
 /**
- * Repeats reads that fail for a passing reason, up to three times. Other requests aren't repeated: they may have done
+ * Repeats reads that fail for a passing reason, up to `times` times. Other requests aren't repeated: they may have done
  * their work before the answer was lost.
  */
-export const withTransientReadRetry = <E, R>(client: HttpClient.HttpClient.With<E, R>) => {
-  const retrying = HttpClient.retryTransient(client, { times: 3, schedule: patience })
+export const withTransientReadRetry = <E, R>(client: HttpClient.HttpClient.With<E, R>, times = 3) => {
+  const retrying = HttpClient.retryTransient(client, { times, schedule: patience })
   return HttpClient.makeWith<E, R, E, R>(
     Effect.flatMap((request) => (reads.has(request.method) ? retrying : client).postprocess(Effect.succeed(request))),
     client.preprocess,

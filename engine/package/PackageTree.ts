@@ -36,9 +36,13 @@ const fixed = {
   savePrefix: "",
 }
 
+/** Somebody waits for the package. Left alone, the builder would try for more than a minute without a network. */
+const hasty = { factor: 2, minTimeout: 1000, maxTimeout: 5000 }
+
 const reify = async (tree: string, add: ReadonlyArray<string>): Promise<Package | undefined> => {
   const { Arborist } = await import("@npmcli/arborist")
-  const options = { ...(await NpmConfig.load(tree)), ...fixed, path: tree }
+  const settings = await NpmConfig.load(tree)
+  const options = { ...settings, ...fixed, retry: { ...(settings["retry"] as object), ...hasty }, path: tree }
   const { edgesOut } = await new Arborist(options).reify({ ...options, add, saveType: "prod" })
   const [edge] = edgesOut.values()
   return edge?.to ? { name: edge.name, directory: edge.to.path } : undefined

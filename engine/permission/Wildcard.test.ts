@@ -13,8 +13,19 @@ it.each([
   ["(a|b)[1]$", "(a|b)[1]$", true],
   ["a/b", "a\\b", true],
   ["xa", "a", false],
+  ["a*b", "a**?b", true],
+  ["aab", "*ab", true],
+  ["ab", "a*?b", false],
+  ["a😀b", "a?b", true],
 ])("%j matches %j: %s", (text, pattern, expected) => {
   assert.strictEqual(Wildcard.match(text, pattern), expected)
+})
+
+it("is quick for a long text and many stars", () => {
+  const commit = `git commit -m "${"Tell rm from mv and / from . ".repeat(2000)}"`
+  const start = performance.now()
+  assert.isFalse(Wildcard.match(commit, "* rm * * * * /*x"))
+  assert.isBelow(performance.now() - start, 2000)
 })
 
 it("ignores letter case on Windows only", () => {

@@ -4,19 +4,37 @@
  */
 const onWindows = process.platform === "win32"
 
-const withSlashes = (text: string) => text.replaceAll("\\", "/")
+const comparable = (text: string, ignoreCase: boolean) => (ignoreCase ? text.toLowerCase() : text).replaceAll("\\", "/")
 
-const expression = (pattern: string) =>
-  withSlashes(pattern)
-    .replace(/[.+^${}()|[\]]/g, "\\$&")
-    .replaceAll("*", ".*")
-    .replaceAll("?", ".")
-    .replace(/ \.\*$/, "( .*)?")
-    .replace(/(\.\*)+/g, ".*")
+/** How many places the character takes: an emoji takes two. */
+const width = (text: string, position: number) => ((text.codePointAt(position) ?? 0) > 0xffff ? 2 : 1)
+
+/** Only the last star is ever tried again, so that a long text with many stars takes no more than its length allows. */
+const matchesWhole = (text: string, pattern: string): boolean => {
+  let [position, next] = [0, 0]
+  let [star, afterStar] = [-1, 0]
+  while (position < text.length) {
+    const wanted = pattern[next]
+    if (wanted === "*") {
+      star = next++
+      afterStar = position
+    } else if (wanted === "?" || wanted === text[position]) {
+      position += wanted === "?" ? width(text, position) : 1
+      next++
+    } else if (star >= 0) {
+      position = ++afterStar
+      next = star + 1
+    } else return false
+  }
+  while (pattern[next] === "*") next++
+  return next === pattern.length
+}
 
 /** Whether the whole text matches. `ls *` matches `ls` too. Only Windows ignores letter case. */
-export const match = (text: string, pattern: string, ignoreCase = onWindows): boolean =>
-  new RegExp(`^${expression(pattern)}$`, ignoreCase ? "si" : "s").test(withSlashes(text))
+export const match = (text: string, pattern: string, ignoreCase = onWindows): boolean => {
+  const [given, wanted] = [comparable(text, ignoreCase), comparable(pattern, ignoreCase)]
+  return matchesWhole(given, wanted) || (wanted.endsWith(" *") && matchesWhole(given, wanted.slice(0, -2)))
+}
 
 /** The shortest first, so that the last match is the most specific one. */
 const bySpecificity = ([a]: readonly [string, unknown], [b]: readonly [string, unknown]) =>

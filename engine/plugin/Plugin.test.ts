@@ -5,6 +5,7 @@ import { pathToFileURL } from "node:url"
 import * as Database from "../foundation/database/Database.ts"
 import { AbsolutePath } from "../foundation/database/storedPath.ts"
 import * as Event from "../foundation/event/Event.ts"
+import * as DurableEvents from "../foundation/event/DurableEvents.ts"
 import * as EventV2 from "../foundation/event/EventV2.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import * as Global from "../foundation/environment/Global.ts"
@@ -13,11 +14,12 @@ import { disposeInstance } from "../foundation/instance/instanceRegistry.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import { logLine } from "../foundation/log/logLine.ts"
 import * as RuntimeFlags from "../foundation/environment/RuntimeFlags.ts"
+import { Patience } from "../config/Patience.ts"
 import * as EngineAccess from "./EngineAccess.ts"
-import type { InternalPlugin } from "./internalPlugins.ts"
+import * as InternalPlugins from "./InternalPlugins.ts"
 import * as Npm from "../package/Npm.ts"
 import * as Plugin from "./Plugin.ts"
-import { SessionError } from "./sessionError.ts"
+import { SessionError } from "../foundation/sessionError.ts"
 
 const files = LayerNode.compile(FSUtil.node)
 
@@ -29,9 +31,12 @@ const noPackages = Layer.succeed(Npm.Service, {
 })
 
 interface Machine {
-  /** The plugins by file name, in load order. Each can write to `log`, which is the client that it is given. */
+  /**
+   * The plugins by file name, in load order; addresses are named only. Each can write to `log`, which is the client that
+   * it is given.
+   */
   readonly plugins: Readonly<Record<string, string>>
-  readonly internal?: ReadonlyArray<InternalPlugin>
+  readonly internal?: ReadonlyArray<InternalPlugins.InternalPlugin>
   readonly flags?: Partial<RuntimeFlags.Interface>
 }
 
@@ -40,9 +45,11 @@ const machineWith = Effect.fnUntraced(function* ({ plugins, internal = [], flags
   const fs = yield* FSUtil.Service
   const root = yield* fs.realPath(yield* fs.makeTempDirectoryScoped())
   const directory = join(root, "project")
-  const origins = Object.keys(plugins).map((name) => [`./${name.split("/")[0]}`, { name }])
+  const isAddress = (name: string) => name.startsWith("file:")
+  const specOf = (name: string) => (isAddress(name) ? name : `./${name.split("/")[0]}`)
+  const origins = Object.keys(plugins).map((name) => [specOf(name), { name }])
   for (const [name, code] of Object.entries({ ...plugins, "tessaret.json": JSON.stringify({ plugin: origins }) }))
-    yield* fs.writeWithDirs(join(directory, name), code)
+    if (!isAddress(name)) yield* fs.writeWithDirs(join(directory, name), code)
 
   const log: Array<string> = []
   const clients: Array<EngineAccess.ClientOptions> = []
@@ -77,10 +84,11 @@ const machineWith = Effect.fnUntraced(function* ({ plugins, internal = [], flags
       LayerNode.compile(LayerNode.group([EventV2.node, Plugin.node]), [
         [Global.node, Global.layerOf(directories)],
         [Database.node, Database.layerFromPath(":memory:")],
+        [DurableEvents.node, DurableEvents.layerOf()],
         [Npm.node, noPackages],
         [EngineAccess.node, Layer.succeed(EngineAccess.Service, access)],
         [RuntimeFlags.node, Layer.effect(RuntimeFlags.Service, switches)],
-        [Plugin.node, { ...Plugin.node, implementation: Plugin.layerWith(() => internal) }],
+        [InternalPlugins.node, InternalPlugins.layerOf(() => internal)],
       ]).pipe(Layer.provideMerge(Logger.layer([logger]))),
     ),
   }
@@ -212,6 +220,7 @@ live("a plugin that can't be used is reported, and the others start", () =>
     const machine = yield* machineWith({
       plugins: {
         "empty/readme.md": "",
+        "file:///tmp/100%/plugin.js": "",
         "broken.mjs": `throw new Error("out of order")`,
         "tessaret-copilot-auth.mjs": `throw new Error("never loaded")`,
         "nameless.mjs": `export default { server: async () => ({}) }`,
@@ -222,7 +231,7 @@ live("a plugin that can't be used is reported, and the others start", () =>
     const { address, directory } = machine
     yield* Effect.gen(function* () {
       const events = yield* EventV2.Service
-      const errors = events.subscribe(SessionError).pipe(Stream.take(2), Stream.runCollect)
+      const errors = events.subscribe(SessionError).pipe(Stream.take(3), Stream.runCollect)
       const reported = yield* Effect.forkScoped(errors, { startImmediately: true })
       assert.strictEqual((yield* Plugin.use.list()).length, 1)
       const missing = `Plugin directory ${join(directory, "empty")} is missing package.json or index file`
@@ -233,6 +242,7 @@ live("a plugin that can't be used is reported, and the others start", () =>
         })),
         [
           `Failed to install plugin ${address("empty")}@: ${missing}`,
+          "Failed to install plugin file:///tmp/100%/plugin.js@: URI malformed",
           `Failed to load plugin ${address("broken.mjs")}: out of order`,
         ].map((message) => ({ error: { name: "UnknownError", data: { message } }, directory })),
       )
@@ -241,6 +251,33 @@ live("a plugin that can't be used is reported, and the others start", () =>
     assert.lengthOf(failures, 2)
     assert.include(failures[0], `path=${address("nameless.mjs")}`)
     assert.include(failures[1], `error="Plugin export is not a function"`)
+  }),
+)
+
+live("a plugin that waits for ever is left out, and the next directory doesn't wait for it again", () =>
+  Effect.gen(function* () {
+    const machine = yield* machineWith({
+      internal: [{ name: "own", server: () => ({}) }],
+      plugins: {
+        "never.mjs": `await new Promise(() => {})`,
+        "self.mjs": `export default { id: "self", server: () => new Promise(() => {}) }`,
+      },
+    })
+    yield* Effect.gen(function* () {
+      const events = yield* EventV2.Service
+      const errors = events.subscribe(SessionError).pipe(Stream.take(1), Stream.runCollect)
+      const reported = yield* Effect.forkScoped(errors, { startImmediately: true })
+      for (const seconds of [2, 1000]) {
+        const hooks = yield* Effect.provideService(Plugin.use.list(), Patience, seconds)
+        assert.lengthOf(hooks, 1)
+        yield* Effect.promise(() => disposeInstance(machine.directory))
+      }
+      const message = `Failed to load plugin ${machine.address("never.mjs")}: took longer than 2 seconds`
+      assert.deepStrictEqual((yield* Fiber.join(reported))[0]?.data.error, { name: "UnknownError", data: { message } })
+    }).pipe(Effect.scoped, machine.inProject, machine.provide)
+    const told = machine.log.join("\n")
+    assert.include(told, `waiting for="plugin ${machine.address("self.mjs")}"`)
+    assert.include(told, `error="took longer than 2 seconds"`)
   }),
 )
 

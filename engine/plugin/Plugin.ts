@@ -4,13 +4,14 @@
  */
 import { Context, Effect, Layer } from "effect"
 import * as Config from "../config/Config.ts"
-import * as EventV2 from "../foundation/event/EventV2.ts"
+import { errorFormat } from "../foundation/error/errorFormat.ts"
+import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import * as RuntimeFlags from "../foundation/environment/RuntimeFlags.ts"
 import { serviceUse } from "../foundation/service/serviceUse.ts"
 import * as EngineAccess from "./EngineAccess.ts"
-import { internalPlugins } from "./internalPlugins.ts"
+import * as InternalPlugins from "./InternalPlugins.ts"
 import type { HookName, HookPoints, Hooks, PointHooks } from "./PluginHooks.ts"
 import { startPlugins } from "./startPlugins.ts"
 
@@ -33,42 +34,40 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/Plugin") {}
 
-const needed = [Config.Service, EngineAccess.Service, EventV2.Service, RuntimeFlags.Service] as const
-type Needed = Context.Service.Identifier<(typeof needed)[number]>
-
-/** The service with other plugins of the engine's own. */
-export const layerWith = (internal: typeof internalPlugins) =>
-  Layer.effect(
-    Service,
-    Effect.gen(function* () {
-      const flags = yield* RuntimeFlags.Service
-      const provide = Effect.provideContext(Context.pick(...needed)(yield* Effect.context<Needed>()))
-      const state = yield* InstanceState.make((instance) =>
-        startPlugins(instance, flags.disableDefaultPlugins ? [] : internal(flags)).pipe(
-          provide,
-          Effect.withSpan("Plugin.state"),
-        ),
-      )
-
-      return Service.of({
-        trigger: Effect.fn("Plugin.trigger")(function* (name, input, output) {
-          if (!name) return output
-          const plugins: ReadonlyArray<PointHooks> = yield* InstanceState.get(state)
-          for (const plugin of plugins) yield* Effect.promise(async () => plugin[name]?.(input, output))
-          return output
-        }),
-        list: Effect.fn("Plugin.list")(() => InstanceState.get(state)),
-        init: Effect.fn("Plugin.init")(() => Effect.asVoid(InstanceState.get(state))),
-      })
-    }),
+/** A plugin can leave a rejected promise alone at any time. That must not end the engine with all its sessions. */
+const surviveRejections = Effect.gen(function* () {
+  const inBackground = Effect.runForkWith(yield* Effect.context<never>())
+  const log = (error: unknown) =>
+    void inBackground(Effect.logError("nobody handled a rejected promise", { error: errorFormat(error) }))
+  yield* Effect.acquireRelease(
+    Effect.sync(() => process.on("unhandledRejection", log)),
+    () => Effect.sync(() => process.off("unhandledRejection", log)),
   )
+})
 
-export const layer = layerWith(internalPlugins)
+export const layer = Layer.effect(
+  Service,
+  Effect.gen(function* () {
+    yield* surviveRejections
+    const state = yield* InstanceState.make((instance) => Effect.withSpan(startPlugins(instance), "Plugin.state"))
+
+    return Service.of({
+      trigger: Effect.fn("Plugin.trigger")(function* (name, input, output) {
+        if (!name) return output
+        const plugins: ReadonlyArray<PointHooks> = yield* InstanceState.get(state)
+        for (const plugin of plugins) yield* Effect.promise(async () => plugin[name]?.(input, output))
+        return output
+      }),
+      list: Effect.fn("Plugin.list")(() => InstanceState.get(state)),
+      init: Effect.fn("Plugin.init")(() => Effect.asVoid(InstanceState.get(state))),
+    })
+  }),
+)
 
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [EventV2.node, Config.node, RuntimeFlags.node, EngineAccess.node],
+  deps: [EventV2Bridge.node, Config.node, RuntimeFlags.node, EngineAccess.node, InternalPlugins.node],
 })
 
 export const use = serviceUse(Service)

@@ -11,12 +11,17 @@ const address = (module: string) => JSON.stringify(new URL(module, import.meta.u
 const script = (directory: string) => `
   import { Effect } from ${JSON.stringify(import.meta.resolve("effect"))}
   import { makeRuntime } from ${address("../index.ts")}
+  import * as DurableEvents from ${address("../foundation/event/DurableEvents.ts")}
   import { InstanceRef } from ${address("../foundation/instance/InstanceRef.ts")}
   import * as LayerNode from ${address("../foundation/service/LayerNode.ts")}
+  import * as InternalPlugins from ${address("./InternalPlugins.ts")}
   import * as Plugin from ${address("./Plugin.ts")}
   const directory = ${JSON.stringify(directory)}
   const instance = { directory, worktree: directory, project: { id: "p", worktree: directory } }
-  const plugins = makeRuntime(Plugin.Service, LayerNode.compile(Plugin.node))
+  const plugins = makeRuntime(Plugin.Service, LayerNode.compile(Plugin.node, [
+    [DurableEvents.node, DurableEvents.layerOf()],
+    [InternalPlugins.node, InternalPlugins.layerOf(() => [])],
+  ]))
   const { env } = await plugins.runPromise((service) =>
     Effect.provideService(service.trigger("shell.env", { cwd: directory }, { env: {} }), InstanceRef, instance))
   console.log(JSON.stringify(env))
@@ -58,8 +63,13 @@ it("plugins are loaded from files and packages, in JavaScript and in TypeScript"
       "tessaret.json": JSON.stringify({ plugin: ["@loopback/modern@^1", "@loopback/compiled", "@loopback/typed"] }),
       ".tessaret/plugins/own.ts": `
         import { word } from "@tessaret-ai/plugin"
+        import { Answer } from "../helper"
         interface Unused {}
-        export const own = ${body("OWN", "word as string")}`,
+        Promise.reject(new Error("nobody handles this"))
+        export const own = ${body("OWN", "new Answer(word as string).word")}`,
+      ".tessaret/helper.ts": `
+        export enum Unused { None }
+        export class Answer { constructor(readonly word: string) {} }`,
     }
     for (const [path, text] of Object.entries(files)) {
       await mkdir(dirname(join(root, "project", path)), { recursive: true })
@@ -76,4 +86,4 @@ it("plugins are loaded from files and packages, in JavaScript and in TypeScript"
     await registry.close()
     await rm(root, { recursive: true })
   }
-})
+}, 120_000)

@@ -1,12 +1,12 @@
 /** The kinds of value of which configuration documents are made. */
 import { Schema } from "effect"
 
+export { NonNegativeInt, PositiveInt } from "../../foundation/wholeNumbers.ts"
+
 /** A key that may be left out, with what it means to the person who writes it. Editors show the description. */
 export const setting = <S extends Schema.Top>(schema: S, description: string) =>
   Schema.optionalKey(schema).pipe(Schema.annotateKey({ description }))
 
-export const PositiveInt = Schema.Int.check(Schema.isGreaterThan(0))
-export const NonNegativeInt = Schema.Int.check(Schema.isGreaterThanOrEqualTo(0))
 export const Strings = Schema.Array(Schema.String)
 export const StringMap = Schema.Record(Schema.String, Schema.String)
 export const FreeMap = Schema.Record(Schema.String, Schema.Json)

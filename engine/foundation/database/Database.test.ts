@@ -3,6 +3,7 @@ import { once } from "node:events"
 import { mkdtempSync, rmSync, statSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
+import { DatabaseSync } from "node:sqlite"
 import { afterAll, assert, beforeAll, describe, it } from "@effect/vitest"
 import { Cause, Deferred, Effect, Exit, Fiber } from "effect"
 import { SafeIntegers } from "effect/sql/SqlClient"
@@ -51,6 +52,36 @@ describe("the database file", () => {
     const ended = engines.map((engine) => once(engine, "exit"))
     for (const engine of engines) engine.send(join(folder, "shared.db"))
     for (const end of ended) assert.deepStrictEqual(await end, [0, null])
+  }, 90_000)
+})
+
+describe("another engine's lock", () => {
+  /** Returns only when the lock is taken. It is given back by this process's own event loop. */
+  const lockFor = (milliseconds: number, file: string) =>
+    Effect.sync(() => {
+      const other = new DatabaseSync(file)
+      other.exec("PRAGMA journal_mode = WAL; BEGIN IMMEDIATE")
+      setTimeout(() => other.close(), milliseconds)
+    })
+
+  it.effect("is waited for while the rest of the engine goes on", () => {
+    const file = join(folder, "in use.db")
+    return Effect.gen(function* () {
+      const { db } = yield* Database.Service
+      yield* lockFor(200, file)
+      yield* db.run("INSERT INTO event_sequence VALUES ('a', 0, NULL)")
+      yield* lockFor(200, file)
+      yield* db.transaction((tx) => tx.run("DELETE FROM event_sequence"), { behavior: "immediate" })
+    }).pipe(Effect.provide(Database.layerFromPath(file)))
+  })
+
+  it.effect("is waited for longer by an engine that starts", () => {
+    const file = join(folder, "migrating.db")
+    return Effect.gen(function* () {
+      yield* lockFor(500, file)
+      const { db } = yield* Effect.provide(Database.Service, Database.layerFromPath(file, 20))
+      assert.isDefined(db)
+    })
   })
 })
 
@@ -127,9 +158,23 @@ describe("a statement", () => {
     ),
   )
 
-  it.effect("reads integers exactly when it is asked to", () =>
+  it.effect("stands alone in its text", () =>
     withProject(
       Effect.fnUntraced(function* (db) {
+        const two = yield* Effect.exit(db.run("UPDATE project SET name = 'x'; DELETE FROM project"))
+        assert.isTrue(Exit.isFailure(two) && Cause.hasDies(two.cause))
+        yield* db.run("UPDATE project SET name = 'a;b'; -- done")
+        assert.deepStrictEqual(yield* names(db), ["a;b"])
+      }),
+    ),
+  )
+
+  it.effect("reads integers exactly when it is asked to, and otherwise as numbers", () =>
+    withProject(
+      Effect.fnUntraced(function* (db) {
+        const add = "INSERT INTO event_sequence VALUES ('a', 9007199254740993, NULL) RETURNING seq"
+        assert.deepStrictEqual(yield* db.values(add), [[2 ** 53]])
+        assert.deepStrictEqual(yield* db.values("SELECT seq, 1, 'b' FROM event_sequence"), [[2 ** 53, 1, "b"]])
         const [large] = yield* Effect.provideService(db.all("SELECT 9007199254740993 AS n"), SafeIntegers, true)
         assert.strictEqual(large?.["n"], 9007199254740993n)
         const [small] = yield* db.all("SELECT 1 AS n")

@@ -1,6 +1,7 @@
 /** The engine's database: one file and one connection for each process. */
 import { isAbsolute, join } from "node:path"
 import { Context, Effect, Layer } from "effect"
+import type { SqlError } from "effect/sql/SqlError"
 import { Flag } from "../environment/Flag.ts"
 import * as Global from "../environment/Global.ts"
 import { InstallationChannel } from "../environment/InstallationVersion.ts"
@@ -44,23 +45,37 @@ export const path = (): string =>
 const settings = [
   "PRAGMA journal_mode = WAL",
   "PRAGMA synchronous = NORMAL",
-  "PRAGMA busy_timeout = 5000",
   "PRAGMA cache_size = -64000",
   "PRAGMA foreign_keys = ON",
   "PRAGMA wal_checkpoint(PASSIVE)",
 ]
 
-/** Opens the file, which SQLite creates when it is missing, and brings it to the present schema. */
-export const layerFromPath = (filename: string) =>
+const isLocked = ({ reason }: SqlError) => reason._tag === "LockTimeoutError"
+
+const prepare = (db: QueryBuilder.QueryBuilder) =>
+  Effect.andThen(
+    Effect.forEach(settings, (setting) => db.run(setting)),
+    DatabaseMigration.apply(db),
+  )
+
+/**
+ * Opens the file, which SQLite creates when it is missing, and brings it to the present schema. Another engine may be
+ * doing the same with a large database just now, and has ten minutes for it. Later, a statement waits `lockTimeout`
+ * milliseconds for another engine's lock.
+ */
+export const layerFromPath = (filename: string, lockTimeout = 5000) =>
   Layer.effect(
     Service,
     Effect.gen(function* () {
       const db = QueryBuilder.make(yield* SqliteNode.Client)
-      yield* Effect.forEach(settings, (setting) => db.run(setting), { discard: true })
-      yield* DatabaseMigration.apply(db)
+      yield* prepare(db).pipe(
+        Effect.tapError((error) =>
+          isLocked(error) ? Effect.logInfo("waiting for another engine that changes the database") : Effect.void,
+        ),
+        Effect.retry({ while: isLocked, times: 600_000 / lockTimeout }),
+      )
       return Service.of({ db })
     }).pipe(Effect.orDie),
-    // Another engine may hold the file's lock just now, already while the connection opens.
-  ).pipe(Layer.provide(SqliteNode.layer({ filename, timeout: 5000 })))
+  ).pipe(Layer.provide(SqliteNode.layer({ filename, timeout: lockTimeout })))
 
 export const node = makeGlobalNode({ service: Service, layer: layerFromPath(path()), deps: [] })

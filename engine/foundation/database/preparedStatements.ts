@@ -1,5 +1,18 @@
 import type { DatabaseSync, StatementSync } from "node:sqlite"
 
+/** SQLite prepares the first statement of a text and passes over the others, which would never run. */
+const refuseSecond = (native: DatabaseSync, text: string, { sourceSQL }: StatementSync) => {
+  const rest = text.slice(sourceSQL.length)
+  if (rest.trim() === "") return
+  try {
+    native.prepare(rest)
+  } catch (error) {
+    // A comment.
+    if ((error as NodeJS.ErrnoException).code === "ERR_INVALID_ARG_VALUE") return
+  }
+  throw new Error(`A text holds one statement, and this one goes on: ${rest.trim()}`)
+}
+
 /**
  * Prepares every text once, for that costs as much as executing it. Only the latest texts are kept, because some
  * queries never come twice.
@@ -10,6 +23,7 @@ export const preparedStatements = (native: DatabaseSync, capacity = 200) => {
     const known = statements.get(text)
     if (known) return known
     const statement = native.prepare(text)
+    refuseSecond(native, text, statement)
     const [oldest] = statements.keys()
     if (oldest !== undefined && statements.size >= capacity) statements.delete(oldest)
     statements.set(text, statement)

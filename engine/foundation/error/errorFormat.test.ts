@@ -39,6 +39,17 @@ it.each<[string, unknown, string, string]>([
   assert.strictEqual(errorMessage(value), message)
 })
 
+it("survives errors whose fields are no texts, or can't be read", () => {
+  const getters = { message: { get: () => silent.toString() }, stack: { value: undefined } }
+  const unreadable = Object.defineProperties(new TypeError(), getters)
+  assert.strictEqual(errorFormat(unreadable), "TypeError: ")
+  assert.strictEqual(errorMessage(unreadable), "TypeError")
+  assert.deepStrictEqual(errorData(unreadable), { type: "TypeError", message: "TypeError", formatted: "TypeError: " })
+  const record = Object.assign(new Error(), { message: { code: 5 }, stack: "" })
+  assert.strictEqual(errorMessage(record), "Error")
+  assert.strictEqual(errorData({ inner: unreadable })["inner"], "")
+})
+
 it("gives records that can be sent", () => {
   const cause = Object.assign(new Error("deeper"), { stack: "deeper stack" })
   const error = Object.assign(new RangeError("too far", { cause }), { stack: "stack" })

@@ -10,9 +10,16 @@ const read = (value: object, field: string): unknown => {
   }
 }
 
+/** The text in a field, which may hold anything. */
+const textIn = (value: unknown, field: string): string => {
+  const text = Predicate.isObject(value) && read(value, field)
+  return typeof text === "string" ? text : ""
+}
+
 const plainObject = "[object Object]"
 
-const asText = (value: unknown): string => {
+/** The text form, also of what has none. */
+export const asText = (value: unknown): string => {
   try {
     return String(value)
   } catch {
@@ -22,7 +29,7 @@ const asText = (value: unknown): string => {
 
 const constructorName = (value: object): string => {
   const made = read(value, "constructor")
-  return typeof made === "function" ? made.name : ""
+  return typeof made === "function" && typeof made.name === "string" ? made.name : ""
 }
 
 /** What is left to say of an object that prints as nothing: its class and the names of its fields. */
@@ -46,22 +53,17 @@ const formatObject = (value: object): string => {
 
 /** Everything there is to say, for logs. */
 export const errorFormat = (value: unknown): string => {
-  if (value instanceof Error) return value.stack || `${value.name}: ${value.message}`
+  if (value instanceof Error) return textIn(value, "stack") || `${textIn(value, "name")}: ${textIn(value, "message")}`
   return typeof value === "object" && value !== null ? formatObject(value) : asText(value)
-}
-
-const messageIn = (value: unknown): string => {
-  const message = Predicate.isObject(value) && read(value, "message")
-  return typeof message === "string" ? message : ""
 }
 
 /** One short text for people, never empty. */
 export const errorMessage = (value: unknown): string => {
   const text = () => (asText(value) === plainObject ? "" : asText(value))
   return (
-    (value instanceof Error && (value.message || value.name)) ||
-    messageIn(value) ||
-    (Predicate.isObject(value) && messageIn(read(value, "data"))) ||
+    textIn(value, "message") ||
+    (value instanceof Error && textIn(value, "name")) ||
+    (Predicate.isObject(value) && textIn(read(value, "data"), "message")) ||
     text() ||
     errorFormat(value) ||
     "unknown error"
@@ -79,7 +81,7 @@ export interface ErrorData {
 
 const fieldOf = (value: unknown) => {
   if (typeof value === "string" || typeof value === "number" || typeof value === "boolean") return value
-  return value instanceof Error ? value.message : asText(value)
+  return value instanceof Error ? textIn(value, "message") : asText(value)
 }
 
 const fieldsOf = (value: object): Readonly<Record<string, unknown>> =>
@@ -94,8 +96,13 @@ const fieldsOf = (value: object): Readonly<Record<string, unknown>> =>
 export const errorData = (value: unknown): ErrorData => {
   const common = { message: errorMessage(value), formatted: errorFormat(value) }
   if (value instanceof Error) {
-    const { name: type, stack, cause } = value
-    return { type, ...common, ...(stack && { stack }), ...(cause !== undefined && { cause: errorFormat(cause) }) }
+    const [stack, cause] = [textIn(value, "stack"), read(value, "cause")]
+    return {
+      type: textIn(value, "name"),
+      ...common,
+      ...(stack && { stack }),
+      ...(cause !== undefined && { cause: errorFormat(cause) }),
+    }
   }
   if (!Predicate.isObject(value)) return { type: typeof value, ...common }
   const fields = fieldsOf(value)

@@ -9,7 +9,7 @@
  *     export const Definitions = Event.inventory(Renamed)
  */
 import { Schema } from "effect"
-import * as identifier from "../identifier/identifierBody.ts"
+import * as Identifier from "../identifier/Identifier.ts"
 import { identifierSchema } from "../identifier/identifierSchema.ts"
 import * as Location from "./Location.ts"
 import { optionalOmitted } from "./optionalOmitted.ts"
@@ -17,7 +17,7 @@ import { readonlyMap } from "./readonlyMap.ts"
 
 const EventID = identifierSchema("evt_", "Event.ID")
 
-export const ID = Object.assign(EventID, { create: () => EventID.make(`evt_${identifier.ascending()}`) })
+export const ID = Object.assign(EventID, { create: () => EventID.make(Identifier.ascending("event")) })
 export type ID = typeof EventID.Type
 
 /** What makes an event a durable one, stored in the history of its aggregate. */

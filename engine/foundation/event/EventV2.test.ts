@@ -1,8 +1,10 @@
 import { assert, describe, it } from "@effect/vitest"
-import { Cause, Context, Effect, Exit, Fiber, Layer, Logger, Schema, Scope, Stream } from "effect"
+import { Cause, Context, Deferred, Effect, Exit, Fiber, Layer, Logger, Schema, Scope, Stream } from "effect"
 import * as Database from "../database/Database.ts"
 import { AbsolutePath } from "../database/storedPath.ts"
 import { TodoTable } from "../database/tables/session.ts"
+import { ProjectID } from "../identifier/ProjectID.ts"
+import * as DurableEvents from "./DurableEvents.ts"
 import * as Event from "./Event.ts"
 import * as EventV2 from "./EventV2.ts"
 import * as Location from "./Location.ts"
@@ -11,16 +13,30 @@ import { addSession, projectTodos, TodoAdded } from "./testing/todoList.ts"
 const Noted = Event.define({ type: "test.noted", schema: { text: Schema.String } })
 const TodoRenamed = Event.define({ ...TodoAdded, type: "test.todo.renamed", schema: TodoAdded.data.fields })
 
+const durable = { aggregate: "sessionID", version: 1 }
+const Measured = Event.define({
+  type: "test.measured",
+  durable,
+  schema: {
+    sessionID: Schema.String,
+    // @effect-diagnostics-next-line schemaNumber:off
+    value: Schema.optional(Schema.Union([Schema.Number, Schema.Date])),
+    details: Schema.optional(Schema.Unknown),
+  },
+})
+const Unlisted = Event.define({ type: "test.unlisted", durable, schema: { sessionID: Schema.String } })
+
 const session = "ses_1"
 
 /** A store of its own for each test, with one session whose to-do list is kept by a projector. */
 const withStore = <A, E>(
   test: Effect.Effect<A, E, EventV2.Service | Database.Service>,
-  options: Pick<EventV2.Options, "beforeAggregateRead"> = {},
+  options: EventV2.Options = {},
 ) =>
   Effect.andThen(Effect.andThen(addSession(session), projectTodos), test).pipe(
     Effect.provide(
-      EventV2.layerWith({ ...options, definitions: Event.durable([TodoAdded, TodoRenamed]) }).pipe(
+      EventV2.layerWith(options).pipe(
+        Layer.provide(DurableEvents.layerOf([TodoAdded, TodoRenamed, Measured])),
         Layer.provideMerge(Database.layerFromPath(":memory:")),
       ),
     ),
@@ -87,6 +103,53 @@ describe("a durable event", () => {
       }),
     ),
   )
+
+  it.effect("can be read back, or is refused", () =>
+    withStore(
+      Effect.gen(function* () {
+        const events = yield* EventV2.Service
+        const measure = (data: Omit<typeof Measured.data.Type, "sessionID">) =>
+          events.publish(Measured, { sessionID: session, ...data })
+        const readable = [{ value: 0.1 }, { value: undefined, details: { absent: undefined, list: [1] } }]
+        yield* Effect.forEach(readable, measure)
+        for (const value of [NaN, -Infinity, new Date(0)])
+          assert.include(yield* defectOf(measure({ value })), "Event test.measured.1 can't be read back")
+        const unlisted = events.publish(Unlisted, { sessionID: session })
+        assert.include(yield* defectOf(unlisted), "Unknown durable event type test.unlisted.1")
+
+        const stored = yield* events.durable({ aggregateID: session }).pipe(Stream.take(2), Stream.runCollect)
+        assert.deepStrictEqual(
+          stored.map(({ data }) => data),
+          [
+            { sessionID: session, value: 0.1 },
+            { sessionID: session, details: { list: [1] } },
+          ],
+        )
+        const { db } = yield* Database.Service
+        assert.strictEqual(yield* EventV2.latestSequence(db, session), 1)
+      }),
+    ),
+  )
+
+  it.effect("that is stored is heard of, also when its publisher is interrupted meanwhile", () =>
+    withStore(
+      Effect.gen(function* () {
+        const events = yield* EventV2.Service
+        const heard: Array<unknown> = []
+        const hear = ({ data }: Event.Envelope) => Effect.sync(() => heard.push(data.content))
+        const stopListening = yield* events.listen((event) => Effect.andThen(Effect.yieldNow, hear(event)))
+        const committing = yield* Deferred.make<void>()
+        const commit = () => Effect.andThen(Deferred.succeed(committing, undefined), Effect.yieldNow)
+        const publisher = yield* Effect.forkChild(
+          events.publish(TodoAdded, { sessionID: session, content: "one" }, { commit }),
+        )
+        yield* Deferred.await(committing)
+        yield* Fiber.interrupt(publisher)
+        yield* stopListening
+        assert.deepStrictEqual([yield* todos, heard], [["one"], ["one"]])
+      }),
+    ),
+  )
 })
 
 describe("a durable stream", () => {
@@ -144,7 +207,7 @@ describe("a durable stream", () => {
   it.effect("ends with the store, like every subscription", () =>
     Effect.gen(function* () {
       const scope = yield* Scope.make()
-      const store = EventV2.layer.pipe(Layer.provide(Database.layerFromPath(":memory:")))
+      const store = EventV2.layer.pipe(Layer.provide([DurableEvents.layerOf(), Database.layerFromPath(":memory:")]))
       const events = Context.get(yield* Layer.buildWithScope(store, scope), EventV2.Service)
       const bounded = yield* Scope.provide(EventV2.allBounded(events, 1), scope)
       const subscriptions = [events.durable({ aggregateID: session }), events.all, events.subscribe(Noted), bounded]
@@ -210,7 +273,8 @@ describe("delivery", () => {
         const publish = (options?: EventV2.PublishOptions) =>
           Effect.map(EventV2.use.publish(Noted, { text: "" }, options), ({ location }) => location)
         assert.isUndefined(yield* publish())
-        const inLocation = Effect.provideService(Location.Service, here!)
+        const project = { id: ProjectID.global, directory: here!.directory }
+        const inLocation = Effect.provideService(Location.Service, { ...here!, project })
         assert.deepStrictEqual(yield* inLocation(publish()), here)
         assert.deepStrictEqual(yield* inLocation(publish({ location: there! })), there)
       }),

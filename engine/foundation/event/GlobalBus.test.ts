@@ -8,7 +8,8 @@ describe("GlobalBus", () => {
     const listener = ({ payload }: GlobalEvent) => void heard.push(payload.id)
     GlobalBus.on("event", listener)
     GlobalBus.emit("event", { payload: { id: "evt_own", type: "a" } })
-    GlobalBus.emit("event", { payload: { type: "sync", syncEvent: { id: "evt_stored" } } })
+    const syncEvent = { id: "evt_stored", type: "a.1", seq: 0, aggregateID: "ses_1", data: {} }
+    GlobalBus.emit("event", { payload: { type: "sync", syncEvent } })
     GlobalBus.emit("event", { payload: { type: "a", properties: {} } })
     GlobalBus.off("event", listener)
     assert.deepStrictEqual(heard.slice(0, 2), ["evt_own", "evt_stored"])

@@ -15,7 +15,13 @@ export interface Payload {
   readonly type: string
   readonly properties?: unknown
   /** With the type "sync": a stored event on its way to another instance. */
-  readonly syncEvent?: { readonly id: string }
+  readonly syncEvent?: {
+    readonly id: string
+    readonly type: string
+    readonly seq: number
+    readonly aggregateID: string
+    readonly data: unknown
+  }
 }
 
 class GlobalBusEmitter extends EventEmitter<{ event: [GlobalEvent] }> {

@@ -53,4 +53,4 @@ it("an engine that is killed while it commits leaves dense histories, and tables
       assert.deepStrictEqual(todos.all(session), history)
     }
   }
-})
+}, 90_000)

@@ -4,7 +4,9 @@ import { Effect, Schema } from "effect"
 import { and, eq, isNull } from "../database/drizzle.ts"
 import type { QueryBuilder } from "../database/QueryBuilder.ts"
 import { EventSequenceTable, EventTable } from "../database/tables/event.ts"
+import type { Definitions } from "./DurableEvents.ts"
 import * as Event from "./Event.ts"
+import { eventIn } from "./history.ts"
 import { invalid } from "./InvalidDurableEvent.ts"
 
 /** Where an event stands that another engine committed first. */
@@ -18,6 +20,8 @@ export interface Replay {
 }
 
 export interface Commit {
+  /** Every durable event that can be read back. */
+  readonly definitions: Definitions
   readonly definition: Event.DurableDefinition
   readonly event: Event.Envelope
   readonly replay?: Replay | undefined
@@ -98,8 +102,14 @@ const advance = `INSERT INTO event_sequence (aggregate_id, seq, owner_id) VALUES
 
 const append = "INSERT INTO event (id, aggregate_id, seq, type, data) VALUES (?, ?, ?, ?, ?)"
 
+/** JSON has no dates and no infinite numbers, and an event of an unknown type would end every stream of its aggregate. */
+const refuseUnreadable = (definitions: Definitions, row: typeof EventTable.$inferSelect) =>
+  eventIn(definitions, row).pipe(
+    Effect.catch(({ message }) => invalid(row.type, `Event ${row.type} can't be read back from storage: ${message}`)),
+  )
+
 const store = Effect.fnUntraced(function* (tx: QueryBuilder, commit: Commit, aggregateID: string) {
-  const { definition, event, replay, projectors, hook } = commit
+  const { definitions, definition, event, replay, projectors, hook } = commit
   const present = (yield* tx.get<Present>(lookUp, [aggregateID, event.id])) as Present
   const data = yield* Schema.encodeEffect(definition.data)(event.data)
   if (replay && !(yield* isNews(tx, commit, replay, data, present))) return undefined
@@ -107,13 +117,16 @@ const store = Effect.fnUntraced(function* (tx: QueryBuilder, commit: Commit, agg
 
   const seq = present.latest + 1
   const { version } = definition.durable
+  const type = Event.versionedType(event.type, version)
+  const json = JSON.stringify(data)
+  yield* refuseUnreadable(definitions, { id: event.id, aggregate_id: aggregateID, seq, type, data: JSON.parse(json) })
+
   const committed = { ...event, durable: { aggregateID, seq, version } }
   for (const project of projectors) yield* project(committed)
   if (hook) yield* hook(seq)
 
   yield* tx.run(advance, [aggregateID, seq, replay?.ownerID ?? null])
-  const type = Event.versionedType(event.type, version)
-  yield* tx.run(append, [event.id, aggregateID, seq, type, JSON.stringify(data)])
+  yield* tx.run(append, [event.id, aggregateID, seq, type, json])
   return committed
 })
 

@@ -1,6 +1,7 @@
 import { Effect, Stream } from "effect"
 import type { QueryBuilder } from "../database/QueryBuilder.ts"
-import { type Definitions, eventsAfter } from "./history.ts"
+import type { Definitions } from "./DurableEvents.ts"
+import { eventsAfter } from "./history.ts"
 import type { WakeChannels } from "./WakeChannels.ts"
 
 export interface Options {

@@ -5,6 +5,7 @@ import { join } from "node:path"
 import { Effect, Fiber, Layer, ManagedRuntime, Schema, Stream } from "effect"
 import { type Benchmark, medianTime } from "../../../bench/Benchmark.ts"
 import * as Database from "../database/Database.ts"
+import * as DurableEvents from "./DurableEvents.ts"
 import * as Event from "./Event.ts"
 import * as EventV2 from "./EventV2.ts"
 import { addSession, projectTodos, TodoAdded } from "./testing/todoList.ts"
@@ -21,7 +22,12 @@ type Run = <A>(use: (events: EventV2.Interface) => Effect.Effect<A>) => Promise<
 const withEvents = async <A>(measure: (run: Run, file: string) => Promise<A>): Promise<A> => {
   const folder = mkdtempSync(join(tmpdir(), "events-bench-"))
   const file = join(folder, "engine.db")
-  const runtime = ManagedRuntime.make(EventV2.layer.pipe(Layer.provideMerge(Database.layerFromPath(file))))
+  const runtime = ManagedRuntime.make(
+    EventV2.layer.pipe(
+      Layer.provide(DurableEvents.layerOf([TodoAdded])),
+      Layer.provideMerge(Database.layerFromPath(file)),
+    ),
+  )
   try {
     await runtime.runPromise(Effect.andThen(addSession(sessionID), projectTodos))
     return await measure((use) => runtime.runPromise(EventV2.Service.use(use)), file)

@@ -3,11 +3,9 @@ import { Effect, Schema } from "effect"
 import { and, asc, eq, gt, inArray } from "../database/drizzle.ts"
 import type { QueryBuilder } from "../database/QueryBuilder.ts"
 import { EventSequenceTable, EventTable } from "../database/tables/event.ts"
+import type { Definitions } from "./DurableEvents.ts"
 import type * as Event from "./Event.ts"
 import { invalid } from "./InvalidDurableEvent.ts"
-
-/** Definitions of durable events by their versioned type. */
-export type Definitions = ReadonlyMap<string, Event.DurableDefinition>
 
 type Row = typeof EventTable.$inferSelect
 
@@ -26,6 +24,12 @@ export const definitionOf = (definitions: Definitions, versionedType: string) =>
   const definition = definitions.get(versionedType)
   return definition ? Effect.succeed(definition) : invalid(versionedType, `Unknown durable event type ${versionedType}`)
 }
+
+/** A stored event as streams give it. */
+export const eventIn = Effect.fnUntraced(function* (definitions: Definitions, row: Row) {
+  const definition = yield* definitionOf(definitions, row.type)
+  return (yield* Schema.decodeExit(definition)(encodedEnvelope(row, definition))) as Event.Committed
+})
 
 /** The sequence number of the last event, or -1. */
 export const latestSequence = Effect.fn("EventV2.latestSequence")(function* (db: QueryBuilder, aggregateID: string) {
@@ -48,13 +52,7 @@ export const eventsAfter = Effect.fnUntraced(function* (
     .from(EventTable)
     .where(and(eq(EventTable.aggregate_id, aggregateID), gt(EventTable.seq, after)))
     .orderBy(asc(EventTable.seq))
-  return yield* Effect.forEach(
-    rows,
-    Effect.fnUntraced(function* (row) {
-      const definition = yield* definitionOf(definitions, row.type)
-      return (yield* Schema.decodeEffect(definition)(encodedEnvelope(row, definition))) as Event.Committed
-    }),
-  )
+  return yield* Effect.forEach(rows, (row) => eventIn(definitions, row))
 }, Effect.orDie)
 
 /** A page of the events that a manifest names; the others are left out. */

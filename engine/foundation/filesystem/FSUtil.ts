@@ -1,6 +1,7 @@
 /** Files as the engine uses them: the host's file system, and the questions that every part of the engine asks of it. */
 import { Context, Effect, FileSystem, Layer, Schema } from "effect"
 import { dirname, join, resolve as absolute } from "node:path"
+import { asText } from "../error/errorFormat.ts"
 import * as Glob from "./Glob.ts"
 import { filesystem } from "../service/LayerNodePlatform.ts"
 import { makeGlobalNode } from "../service/Node.ts"
@@ -16,7 +17,7 @@ export class FileSystemError extends Schema.TaggedError<FileSystemError>()("File
   cause: Schema.optionalKey(Schema.Defect()),
 }) {
   override get message() {
-    const detail = this.cause instanceof Error ? this.cause.message : this.cause === undefined ? "" : String(this.cause)
+    const detail = this.cause instanceof Error ? this.cause.message : this.cause === undefined ? "" : asText(this.cause)
     return `Filesystem operation failed: ${this.method}${detail && `: ${detail}`}`
   }
 }

@@ -1,7 +1,7 @@
 /** Identifiers with the prefix of their kind: `ses_…` for a session, `msg_…` for a message. */
-import * as identifier from "./identifierBody.ts"
+import { randomBytes } from "node:crypto"
 
-const prefixes = {
+export const prefixes = {
   job: "job",
   event: "evt",
   session: "ses",
@@ -17,9 +17,28 @@ const prefixes = {
 export type Kind = keyof typeof prefixes
 export type Direction = "ascending" | "descending"
 
+const alphabet = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz"
+
+let lastTimestamp = 0
+let counter = 0
+
+/** Only the low 48 bits fit, so the order holds for about two years. */
+const timePart = (value: bigint) => BigInt.asUintN(48, value).toString(16).padStart(12, "0")
+
+const randomPart = () => Array.from(randomBytes(14), (byte) => alphabet[byte % alphabet.length]).join("")
+
+/** What follows the prefix: 26 characters that sort by the time of their making, or against it. */
+export const body = (direction: Direction, timestamp = Date.now()): string => {
+  if (timestamp !== lastTimestamp) counter = 0
+  lastTimestamp = timestamp
+  counter++
+  const value = BigInt(timestamp) * 4096n + BigInt(counter)
+  return timePart(direction === "descending" ? ~value : value) + randomPart()
+}
+
 /** Ascending ones sort in the order of their making, descending ones the newest first. */
 export const create = (prefix: string, direction: Direction, timestamp?: number): string =>
-  `${prefix}_${identifier.create(direction === "descending", timestamp)}`
+  `${prefix}_${body(direction, timestamp)}`
 
 /** A new identifier, or the given one if it is of that kind. */
 const ofKind =

@@ -5,7 +5,7 @@ export interface Project {
   readonly id: string
   /** The project's main checkout. */
   readonly worktree: string
-  readonly vcs?: "git"
+  readonly vcs?: "git" | undefined
 }
 
 export interface InstanceContext {

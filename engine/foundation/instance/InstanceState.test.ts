@@ -50,6 +50,18 @@ it.effect("a cell that failed keeps failing until it is invalidated", () =>
   }).pipe(inDirectory("/a")),
 )
 
+it.effect("a cell knows the workspace of its own reader, not of the request that built the service", () =>
+  Effect.gen(function* () {
+    const state = yield* InstanceState.make(() => InstanceState.workspaceID).pipe(
+      inDirectory("/builder"),
+      Effect.provideService(WorkspaceRef, "builder"),
+    )
+    const read = InstanceState.get(state)
+    assert.isUndefined(yield* read.pipe(inDirectory("/a")))
+    assert.strictEqual(yield* read.pipe(inDirectory("/b"), Effect.provideService(WorkspaceRef, "reader")), "reader")
+  }),
+)
+
 it.effect("the cells go with the service that made them", () =>
   Effect.gen(function* () {
     const released: Array<string> = []

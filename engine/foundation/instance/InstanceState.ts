@@ -4,7 +4,7 @@
  *     const state = yield* InstanceState.make((instance) => loadRules(instance.directory))
  *     const rules = yield* InstanceState.get(state)
  */
-import { Effect, Predicate, ScopedCache, type Scope } from "effect"
+import { Context, Effect, Predicate, ScopedCache, type Scope, Tracer } from "effect"
 import { InstanceRef, type InstanceContext, WorkspaceRef } from "./InstanceRef.ts"
 import { registerDisposer } from "./instanceRegistry.ts"
 import { WorkspaceContext } from "./WorkspaceContext.ts"
@@ -27,6 +27,12 @@ export const workspaceID: Effect.Effect<string | undefined> = Effect.map(
   (workspace) => workspace ?? WorkspaceContext.workspaceID,
 )
 
+const leaveRequest = Context.omit(InstanceRef, WorkspaceRef, Tracer.ParentSpan)
+
+/** The request that happens to build a service has a directory, a workspace and a span that later ones don't share. */
+export const outsideRequest = <A, E, R>(effect: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> =>
+  Effect.updateContext(effect, (services: Context.Context<R>) => leaveRequest(services) as Context.Context<R>)
+
 /**
  * The state lives as long as the scope, usually the one in which a service is built. What `init` acquires belongs to the
  * directory's cell. A failure is kept like a value, until the cell is invalidated or its instance disposed.
@@ -34,18 +40,20 @@ export const workspaceID: Effect.Effect<string | undefined> = Effect.map(
 export const make = <A, E, R>(
   init: (instance: InstanceContext) => Effect.Effect<A, E, R | Scope.Scope>,
 ): Effect.Effect<InstanceState<A, E>, never, R | Scope.Scope> =>
-  Effect.gen(function* () {
-    const cells = yield* ScopedCache.make<string, A, E, R>({
-      capacity: Infinity,
-      lookup: () => Effect.flatMap(context, init),
-    })
-    const services = yield* Effect.context<never>()
-    const unregister = registerDisposer((directory) =>
-      Effect.runPromiseWith(services)(ScopedCache.invalidate(cells, directory)),
-    )
-    yield* Effect.addFinalizer(() => Effect.sync(unregister))
-    return { [TypeId]: TypeId, cells }
-  })
+  outsideRequest(
+    Effect.gen(function* () {
+      const cells = yield* ScopedCache.make<string, A, E, R>({
+        capacity: Infinity,
+        lookup: () => Effect.flatMap(context, init),
+      })
+      const services = yield* Effect.context<never>()
+      const unregister = registerDisposer((directory) =>
+        Effect.runPromiseWith(services)(ScopedCache.invalidate(cells, directory)),
+      )
+      yield* Effect.addFinalizer(() => Effect.sync(unregister))
+      return { [TypeId]: TypeId, cells }
+    }),
+  )
 
 export const get = <A, E>(state: InstanceState<A, E>): Effect.Effect<A, E> =>
   Effect.flatMap(directory, (key) => ScopedCache.get(state.cells, key))

@@ -96,6 +96,22 @@ describe("locks between processes", () => {
   })
 })
 
+/** Another attempt, when the holder has had the time for a heartbeat. */
+const tryLater = async (directory: string) => {
+  const later = performance.now() + 31_000
+  const clock = vi.spyOn(performance, "now").mockReturnValue(later)
+  try {
+    return await LockDirectory.tryAcquire(directory, 60_000)
+  } finally {
+    clock.mockRestore()
+  }
+}
+
+const backdate = async (path: string, seconds: number) => {
+  const time = new Date(Date.now() + seconds * 1000)
+  await utimes(path, time, time)
+}
+
 describe("a lock that is there already", () => {
   it.each([
     { state: "fresh heartbeat, old directory", heartbeat: -50, directory: -900, free: false },
@@ -107,10 +123,6 @@ describe("a lock that is there already", () => {
     { state: "lapsed, but being broken by somebody else", heartbeat: -61, breaker: -50, directory: 0, free: false },
   ])("$state: free $free", async ({ state, free, directory: age, heartbeat, meta, breaker }) => {
     const directory = LockDirectory.directoryFor(root, state)
-    const backdate = async (path: string, seconds: number) => {
-      const time = new Date(Date.now() + seconds * 1000)
-      await utimes(path, time, time)
-    }
     await mkdir(directory)
     for (const [file, seconds] of Object.entries({ heartbeat, "meta.json": meta }))
       if (seconds !== undefined) {
@@ -122,9 +134,18 @@ describe("a lock that is there already", () => {
       await mkdir(`${directory}.breaker`)
       await backdate(`${directory}.breaker`, breaker)
     }
-    const held = await LockDirectory.tryAcquire(directory, 60_000)
-    assert.strictEqual(held !== undefined, free)
+    assert.isUndefined(await LockDirectory.tryAcquire(directory, 60_000))
+    assert.strictEqual((await tryLater(directory)) !== undefined, free)
     assert.strictEqual(existsSync(`${directory}.breaker`), breaker !== undefined)
+  })
+
+  it("stays its holder's after the machine has slept", async () => {
+    const directory = LockDirectory.directoryFor(root, "slept")
+    const held = (await LockDirectory.tryAcquire(directory, 60_000)) as LockDirectory.Held
+    await backdate(join(directory, "heartbeat"), -3600)
+    assert.isUndefined(await LockDirectory.tryAcquire(directory, 60_000))
+    await LockDirectory.touch(held)
+    assert.isUndefined(await tryLater(directory))
   })
 })
 

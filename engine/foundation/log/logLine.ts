@@ -1,6 +1,7 @@
 /** The form of a line in the engine's log: pairs such as `level=INFO`, separated by single spaces. */
 import { Array, Cause, type Logger, Predicate, References } from "effect"
 import { randomUUID } from "node:crypto"
+import { asText } from "../error/errorFormat.ts"
 import { withoutSecretFields, withoutSecrets } from "./secrets.ts"
 
 /** Tells the lines of this process from those of others that write to the same file. */
@@ -13,22 +14,22 @@ const isPlainObject = (value: unknown): value is Readonly<Record<string, unknown
 
 const asJson = (value: unknown) => {
   try {
-    return JSON.stringify(value, withoutSecretFields) ?? String(value)
+    return JSON.stringify(value, withoutSecretFields) ?? asText(value)
   } catch {
-    return String(value)
+    return asText(value)
   }
 }
 
-const asText = (value: unknown): string => {
+const inWords = (value: unknown): string => {
   if (typeof value === "string") return value
-  if (value instanceof Error) return value.stack ?? String(value)
-  return Predicate.isObjectOrArray(value) ? asJson(value) : String(value)
+  if (value instanceof Error) return value.stack ?? asText(value)
+  return Predicate.isObjectOrArray(value) ? asJson(value) : asText(value)
 }
 
 const quoted = (text: string) => (/^[^\s"=]+$/.test(text) ? text : JSON.stringify(text))
 
 const write = ([key, value]: Pair) =>
-  `${key.replace(/[\s="]/g, "_")}=${quoted(asText(withoutSecretFields(key, value)))}`
+  `${key.replace(/[\s="]/g, "_")}=${quoted(inWords(withoutSecretFields(key, value)))}`
 
 const partsOf = (message: unknown): ReadonlyArray<Pair> =>
   Array.ensure(message).flatMap((part): ReadonlyArray<Pair> =>

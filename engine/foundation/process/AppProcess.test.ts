@@ -1,5 +1,6 @@
 import { assert, describe, layer } from "@effect/vitest"
 import { Effect, Fiber, Schedule, Stream } from "effect"
+import * as PlatformError from "effect/PlatformError"
 import * as ChildProcess from "effect/process/ChildProcess"
 import { mkdtemp, readFile, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
@@ -104,6 +105,11 @@ layer(LayerNode.compile(AppProcess.node), { excludeTestServices: true })("AppPro
           ChildProcess.pipeTo(shell("echo out; echo err >&2"), shell("tr a-z A-Z"), { from: "stderr" }),
         )
         assert.strictEqual(result.stdout.toString(), "ERR\n")
+        const endless = ChildProcess.pipeTo(shell("yes; echo $? >&2"), shell("head -c 4"))
+        assert.strictEqual((yield* run(endless)).stdout.toString(), "y\ny\n")
+        const unreadable = Stream.fail(PlatformError.badArgument({ module: "test", method: "read" }))
+        const starved = ChildProcess.pipeTo(shell("cat", { stdin: unreadable }), shell("cat"))
+        assert.match((yield* Effect.flip(run(starved))).message, /read/)
       }),
     )
   })
@@ -152,10 +158,13 @@ layer(LayerNode.compile(AppProcess.node), { excludeTestServices: true })("AppPro
       Effect.gen(function* () {
         const { string } = yield* AppProcess.Service
         const startSleeper = (exit: number) => shell(`sleep 60 >/dev/null 2>&1 & echo $!; exit ${exit}`)
-        const kept = Number(yield* string(startSleeper(0)))
-        assert.isTrue(isAlive(kept))
-        process.kill(kept)
-        yield* untilGone(Number(yield* string(startSleeper(1))))
+        const inPipeline = (exit: number) => ChildProcess.pipeTo(startSleeper(exit), shell("cat"))
+        for (const start of [startSleeper, inPipeline]) {
+          const kept = Number(yield* string(start(0)))
+          assert.isTrue(isAlive(kept))
+          process.kill(kept)
+          yield* untilGone(Number(yield* string(start(1))))
+        }
       }),
     )
   })

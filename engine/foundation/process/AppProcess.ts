@@ -3,6 +3,7 @@ import { Context, type Duration, Effect, Layer, Schema, Stream } from "effect"
 import * as ChildProcess from "effect/process/ChildProcess"
 import * as CommandLine from "effect/process/CommandLine"
 import type { ChildProcessHandle, ChildProcessSpawner } from "effect/process/ChildProcessSpawner"
+import { asText } from "../error/errorFormat.ts"
 import * as Spawner from "./ChildProcessSpawner.ts"
 import { type CollectedBytes, collectBytes, makeByteCollector } from "./collectBytes.ts"
 import { makeGlobalNode } from "../service/Node.ts"
@@ -16,7 +17,7 @@ export class AppProcessError extends Schema.TaggedError<AppProcessError>()("AppP
   cause: Schema.optionalKey(Schema.Defect()),
 }) {
   override get message() {
-    const cause = this.cause instanceof Error ? this.cause.message : String(this.cause ?? "")
+    const cause = this.cause instanceof Error ? this.cause.message : asText(this.cause ?? "")
     const detail = this.stderr?.trim() || cause
     const exit = this.exitCode === undefined ? "" : ` (exit ${this.exitCode})`
     return `Command failed${exit}: ${this.command}${detail && `: ${detail}`}`

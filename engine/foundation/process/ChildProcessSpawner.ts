@@ -8,6 +8,7 @@ import { errorMessage } from "../error/errorFormat.ts"
 import { filesystem, path } from "../service/LayerNodePlatform.ts"
 import { makeGlobalNode } from "../service/Node.ts"
 import { findOnWindows } from "./findOnWindows.ts"
+import { spawnPipeline } from "./spawnPipeline.ts"
 
 export const Service = Spawner.ChildProcessSpawner
 
@@ -16,11 +17,6 @@ const grace = "5 seconds"
 
 const bounded = ({ command, args, options }: ChildProcess.StandardCommand) =>
   ChildProcess.make(command, args, { ...options, forceKillAfter: options.forceKillAfter ?? grace })
-
-const prepared = (command: ChildProcess.Command): ChildProcess.Command =>
-  command._tag === "PipedCommand"
-    ? ChildProcess.pipeTo(prepared(command.left), prepared(command.right), command.options)
-    : findOnWindows(bounded(command))
 
 /** Says in the message what went wrong, not only where. */
 const explained = (error: PlatformError.PlatformError) =>
@@ -71,15 +67,16 @@ const keepBackground = (handle: Handle) =>
 
 export const layer = Layer.effect(
   Service,
-  Effect.map(Service, (platform) =>
-    Spawner.make(
-      Effect.fnUntraced(function* (command) {
-        const handle = yield* Effect.mapError(platform.spawn(prepared(command)), explained)
-        if (command._tag === "StandardCommand") yield* Effect.addFinalizer(() => keepBackground(handle))
-        return afterOutput(handle)
-      }),
-    ),
-  ),
+  Effect.map(Service, (platform) => {
+    const spawn = Effect.fnUntraced(function* (command: ChildProcess.StandardCommand) {
+      const handle = yield* Effect.mapError(platform.spawn(findOnWindows(bounded(command))), explained)
+      yield* Effect.addFinalizer(() => keepBackground(handle))
+      return handle
+    })
+    return Spawner.make((command) =>
+      Effect.map(command._tag === "PipedCommand" ? spawnPipeline(command, spawn) : spawn(command), afterOutput),
+    )
+  }),
 ).pipe(Layer.provide(NodeChildProcessSpawner.layer))
 
 export const node = makeGlobalNode({ service: Service, layer, deps: [filesystem, path] })

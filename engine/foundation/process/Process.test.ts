@@ -1,5 +1,10 @@
 import { assert, describe, it } from "@effect/vitest"
+import { randomUUID } from "node:crypto"
 import { once } from "node:events"
+import { readFile, rm } from "node:fs/promises"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { vi } from "vitest"
 import * as Process from "./Process.ts"
 
 const node = (script: string) => [process.execPath, "-e", script]
@@ -46,6 +51,21 @@ describe("Process", () => {
     assert.strictEqual(await child.exited, 1)
     assert.strictEqual(child.signalCode, "SIGKILL")
     assert.throws(() => Process.spawn(node(""), { abort: abort.signal }), "enough")
+  })
+
+  it("doesn't wait after an abort for what the program has started", async () => {
+    const abort = new AbortController()
+    const started = join(tmpdir(), `process-${randomUUID()}`)
+    const run = Process.text(["/bin/sh", "-c", `sleep 60 & echo $! | tee ${started}; wait`], {
+      abort: abort.signal,
+      nothrow: true,
+    })
+    const sleeper = await vi.waitUntil(async () => Number(await readFile(started, "utf8").catch(() => "")))
+    abort.abort()
+    const { code, text } = await run
+    process.kill(sleeper)
+    await rm(started)
+    assert.deepStrictEqual([code, text], [1, `${sleeper}\n`])
   })
 
   it("stops a child, also one that has ended", async () => {

@@ -1,7 +1,9 @@
 /** Other programs for code that runs outside effects, which stops what it started itself. Inside, use `AppProcess`. */
 import crossSpawn from "cross-spawn"
 import type { ChildProcess, SpawnOptions, StdioOptions } from "node:child_process"
-import { buffer } from "node:stream/consumers"
+import { once } from "node:events"
+import type { Readable } from "node:stream"
+import { setTimeout as sleep } from "node:timers/promises"
 import { errorMessage } from "../error/errorFormat.ts"
 
 export interface Options {
@@ -96,11 +98,32 @@ export const spawn = (argv: ReadonlyArray<string>, options: Options = {}): Child
   return Object.assign(child, { exited })
 }
 
-const collect = async (argv: ReadonlyArray<string>, options: RunOptions): Promise<Result> => {
-  const child = spawn(argv, { ...options, stdout: "pipe", stderr: "pipe" })
-  if (!child.stdout || !child.stderr) throw new Error("Process output not available")
-  const [code, stdout, stderr] = await Promise.all([child.exited, buffer(child.stdout), buffer(child.stderr)])
-  return { code, stdout, stderr }
+/** Everything until the output ends or is closed. */
+const readAll = async (output: Readable): Promise<Buffer> => {
+  const chunks: Array<Buffer> = []
+  output.on("data", (chunk: Buffer) => chunks.push(chunk))
+  await once(output, "close")
+  return Buffer.concat(chunks)
+}
+
+const collect = async (argv: ReadonlyArray<string>, { abort, ...options }: RunOptions): Promise<Result> => {
+  const child = spawn(argv, { ...options, abort, stdout: "pipe", stderr: "pipe" })
+  const { stdout, stderr, exited } = child
+  if (!stdout || !stderr) throw new Error("Process output not available")
+  // What an aborted program started can hold its output open for ever. Its last words are there in a moment.
+  const letGo = async () => {
+    await exited.catch(() => {})
+    await sleep(100)
+    stdout.destroy()
+    stderr.destroy()
+  }
+  abort?.addEventListener("abort", letGo, { once: true })
+  try {
+    const [code, out, err] = await Promise.all([exited, readAll(stdout), readAll(stderr)])
+    return { code, stdout: out, stderr: err }
+  } finally {
+    abort?.removeEventListener("abort", letGo)
+  }
 }
 
 export const run = async (argv: ReadonlyArray<string>, options: RunOptions = {}): Promise<Result> => {

@@ -2,6 +2,7 @@
 import { writeSync } from "node:fs"
 import { Effect, Layer } from "effect"
 import * as Database from "../../database/Database.ts"
+import * as DurableEvents from "../DurableEvents.ts"
 import * as EventV2 from "../EventV2.ts"
 import { addSession, projectTodos, TodoAdded } from "./todoList.ts"
 
@@ -13,10 +14,15 @@ const publishForever = (sessionID: string) =>
     Effect.forever,
   )
 
+const store = EventV2.layer.pipe(
+  Layer.provide(DurableEvents.layerOf([TodoAdded])),
+  Layer.provideMerge(Database.layerFromPath(file)),
+)
+
 await Effect.runPromise(
   Effect.gen(function* () {
     yield* Effect.forEach(sessions, addSession)
     yield* projectTodos
     yield* Effect.forEach([...sessions, ...sessions], publishForever, { concurrency: "unbounded" })
-  }).pipe(Effect.provide(EventV2.layer.pipe(Layer.provideMerge(Database.layerFromPath(file))))),
+  }).pipe(Effect.provide(store)),
 )

@@ -1,0 +1,25 @@
+/** Makes layers of nodes, and fills what the engine's rooms leave open for others that they can't lean on. */
+import * as DurableEvents from "../foundation/event/DurableEvents.ts"
+import * as LayerNode from "../foundation/service/LayerNode.ts"
+import * as InternalPlugins from "../plugin/InternalPlugins.ts"
+import * as InstanceStore from "../project/InstanceStore.ts"
+import * as LocationServiceMap from "../project/LocationServiceMap.ts"
+import * as bootstrapInstance from "./bootstrapInstance.ts"
+import { durableEvents } from "./durableEvents.ts"
+import { internalPlugins } from "./internalPlugins.ts"
+import { buildLocationServiceMap } from "./locationServiceMap.ts"
+
+const bindings: ReadonlyArray<LayerNode.Replacement> = [
+  [DurableEvents.node, durableEvents],
+  [InternalPlugins.node, internalPlugins],
+  [InstanceStore.bootstrapNode, bootstrapInstance.node],
+]
+
+/** Every service that `root` reaches. The caller's replacements go before those of the application. */
+export const build = <ROut, E>(
+  root: LayerNode.Node<ROut, E>,
+  replacements: ReadonlyArray<LayerNode.Replacement> = [],
+) => {
+  const all = [...bindings, ...replacements]
+  return LayerNode.compile(root, [[LocationServiceMap.node, buildLocationServiceMap(all)], ...all])
+}

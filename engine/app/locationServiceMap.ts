@@ -1,0 +1,69 @@
+import { Cause, Context, Effect, Layer, RcMap } from "effect"
+import { AbsolutePath } from "../foundation/database/storedPath.ts"
+import * as Location from "../foundation/event/Location.ts"
+import { registerDisposer } from "../foundation/instance/instanceRegistry.ts"
+import { outsideRequest } from "../foundation/instance/InstanceState.ts"
+import * as LayerNode from "../foundation/service/LayerNode.ts"
+import { tags } from "../foundation/service/Node.ts"
+import { boundLocation } from "../project/boundLocation.ts"
+import * as LocationServiceMap from "../project/LocationServiceMap.ts"
+import { locationServices } from "./locationServices.ts"
+
+/** Equal locations are one key, however they were written. */
+const keyOf = ({ directory, workspaceID }: Location.Ref): Location.Ref =>
+  workspaceID === undefined ? { directory } : { directory, workspaceID }
+
+const servicesIn = ({ kind, dependencies, ...node }: LayerNode.Any): ReadonlyArray<Context.Key<any, any>> => {
+  if (kind === "group") return dependencies.flatMap(servicesIn)
+  return "service" in node && node.service ? [node.service] : []
+}
+
+const select = <ROut>(all: Context.Context<any>, wanted: LayerNode.Node<ROut, unknown>) =>
+  servicesIn(wanted as LayerNode.Any).reduce(
+    (found, key) => Context.add(found, key, Context.getUnsafe(all, key)),
+    Context.empty() as Context.Context<any>,
+  ) as Context.Context<ROut>
+
+/** The services of the whole process, which a location's own lean on, are those of the graph that holds the map. */
+export const buildLocationServiceMap = (replacements: ReadonlyArray<LayerNode.Replacement> = []) =>
+  Layer.effect(
+    LocationServiceMap.Service,
+    Effect.gen(function* () {
+      const memoMap = yield* Layer.CurrentMemoMap
+
+      const layerOf = (location: Location.Ref) => {
+        const { node, hoisted } = LayerNode.hoist(locationServices, tags.values.global, [
+          ...replacements,
+          [LocationServiceMap.node, itself],
+          [Location.node, boundLocation(location)],
+        ])
+        return Layer.provide(Layer.fresh(LayerNode.compile(node)), LayerNode.compile(hoisted))
+      }
+
+      const locations = yield* RcMap.make({
+        idleTimeToLive: "60 minutes",
+        lookup: Effect.fnUntraced(function* (location: Location.Ref) {
+          yield* Effect.logInfo("booting location services", location)
+          return yield* Layer.buildWithMemoMap(layerOf(location), memoMap, yield* Effect.scope)
+        }, outsideRequest),
+      })
+      const invalidate = (location: Location.Ref) => RcMap.invalidate(locations, keyOf(location))
+
+      const map = LocationServiceMap.Service.of({
+        get: (location, wanted) =>
+          RcMap.get(locations, keyOf(location)).pipe(
+            // A failure would be kept as long as the services.
+            Effect.tapCause((cause) => (Cause.hasInterruptsOnly(cause) ? Effect.void : invalidate(location))),
+            Effect.map((all) => select(all, wanted)),
+            Layer.effectContext,
+          ),
+        invalidate,
+      })
+      const itself = Layer.succeed(LocationServiceMap.Service, map)
+
+      const run = Effect.runPromiseWith(yield* Effect.context<never>())
+      const unregister = registerDisposer((directory) => run(invalidate({ directory: AbsolutePath.make(directory) })))
+      yield* Effect.addFinalizer(() => Effect.sync(unregister))
+      return map
+    }),
+  )

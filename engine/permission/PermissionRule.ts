@@ -1,0 +1,68 @@
+/** What an agent may do. Of all rules that match, the last one decides, so their order has a meaning. */
+import { Schema } from "effect"
+import * as Global from "../foundation/environment/Global.ts"
+import * as Wildcard from "./Wildcard.ts"
+
+export const Action = Schema.Literals(["allow", "deny", "ask"]).annotate({ identifier: "PermissionAction" })
+export type Action = typeof Action.Type
+
+export const Rule = Schema.Struct({
+  /** A wildcard pattern of names such as "bash", "edit" or "read". */
+  permission: Schema.String,
+  /** A wildcard pattern of what the permission is wanted for: paths, commands, names. */
+  pattern: Schema.String,
+  action: Action,
+}).annotate({ identifier: "PermissionRule" })
+export type Rule = typeof Rule.Type
+
+export const Ruleset = Schema.Array(Rule).annotate({ identifier: "PermissionRuleset" })
+export type Ruleset = typeof Ruleset.Type
+
+/** How the configuration writes rules: a permission with an action, or with an action for each pattern. */
+type Written = Readonly<Record<string, Action | Readonly<Record<string, Action>>>>
+
+/** `~/notes` and `$HOME/notes` lie in the user's home directory. */
+const inHome = (pattern: string): string => {
+  if (pattern === "~" || pattern.startsWith("~/")) return Global.Path.home + pattern.slice(1)
+  return pattern.startsWith("$HOME") ? Global.Path.home + pattern.slice("$HOME".length) : pattern
+}
+
+export const fromConfig = (config: Written): Ruleset =>
+  Object.entries(config).flatMap(([permission, rule]) =>
+    typeof rule === "string"
+      ? [{ permission, pattern: "*", action: rule }]
+      : Object.entries(rule).map(([pattern, action]) => ({ permission, pattern: inHome(pattern), action })),
+  )
+
+/** Later rulesets decide over earlier ones. */
+export const merge = (...rulesets: ReadonlyArray<Ruleset>): Ruleset => rulesets.flat()
+
+/** The rule that decides. What no rule speaks of is asked. */
+export const evaluate = (permission: string, pattern: string, ...rulesets: ReadonlyArray<Ruleset>): Rule =>
+  merge(...rulesets).findLast(
+    (rule) => Wildcard.match(permission, rule.permission) && Wildcard.match(pattern, rule.pattern),
+  ) ?? { permission, pattern: "*", action: "ask" }
+
+/** Tools that share a permission. Every other one has its own, of the same name. */
+const sharedPermissions: Readonly<Record<string, string>> = {
+  edit: "edit",
+  write: "edit",
+  apply_patch: "edit",
+  list_mcp_resources: "read",
+  list_mcp_resource_templates: "read",
+  read_mcp_resource: "read",
+}
+
+const isHidden = (tool: string, ruleset: Ruleset): boolean => {
+  const permission = Object.hasOwn(sharedPermissions, tool) ? sharedPermissions[tool]! : tool
+  const last = ruleset.findLast((rule) => Wildcard.match(permission, rule.permission))
+  return last?.pattern === "*" && last.action === "deny"
+}
+
+/** The tools that an agent can't use for anything, and need not know of. */
+export const disabled = (toolIDs: Iterable<string>, ruleset: Ruleset): ReadonlySet<string> =>
+  new Set([...toolIDs].filter((tool) => isHidden(tool, ruleset)))
+
+/** The others, of tools by their names. */
+export const visibleTools = <A>(tools: Readonly<Record<string, A>>, ruleset: Ruleset): Readonly<Record<string, A>> =>
+  Object.fromEntries(Object.entries(tools).filter(([tool]) => !isHidden(tool, ruleset)))

@@ -1,0 +1,81 @@
+import { Effect } from "effect"
+import { nulSeparated } from "../../git/runGit.ts"
+import { ignoredOf, tooLarge, writeExcludes } from "./excludes.ts"
+import type { SnapshotRepository } from "./SnapshotRepository.ts"
+import type { Git } from "./withIndex.ts"
+
+interface Listing {
+  /** Known to the index, and different now. */
+  readonly changed: ReadonlyArray<string>
+  readonly deleted: ReadonlyArray<string>
+  readonly untracked: ReadonlyArray<string>
+  readonly ignored: ReadonlyArray<string>
+}
+
+const kindOf = (row: string): keyof Listing | undefined => {
+  if (row.startsWith("??")) return "untracked"
+  if (row.startsWith("!!")) return "ignored"
+  if (row[1] === " ") return undefined
+  return row[1] === "D" ? "deleted" : "changed"
+}
+
+const options = ["--porcelain=v1", "-z", "--no-renames", "--untracked-files=all", "--ignored=matching"]
+
+const list = Effect.fnUntraced(function* (git: Git, cwd: string) {
+  const { exitCode, stdout, stderr } = yield* git(["status", ...options, "--ignore-submodules=dirty", "--", "."], {
+    cwd,
+  })
+  if (exitCode !== 0) {
+    yield* Effect.logWarning("failed to list snapshot files", { exitCode, stderr: stderr.toString("utf8") })
+    return undefined
+  }
+  const rows = Map.groupBy(nulSeparated(stdout), kindOf)
+  const pathsOf = (kind: keyof Listing) => (rows.get(kind) ?? []).map((row) => row.slice(3))
+  return {
+    changed: pathsOf("changed"),
+    deleted: pathsOf("deleted"),
+    untracked: pathsOf("untracked"),
+    ignored: pathsOf("ignored"),
+  } satisfies Listing
+})
+
+/** Git lists a repository inside the working tree as a folder. It keeps its own history. */
+const isRepository = (path: string) => path.endsWith("/")
+
+const forget = (git: Git, paths: ReadonlyArray<string>) =>
+  git(["update-index", "--force-remove", "-z", "--stdin"], { stdin: paths.map((path) => `${path}\0`).join("") })
+
+/** One command for the whole folder: given each file by name, git gives up all of them when one has gone meanwhile. */
+const stage = Effect.fnUntraced(function* (git: Git, cwd: string) {
+  const { exitCode, stderr } = yield* git(["add", "--all", "--sparse", "--ignore-errors", "--", "."], { cwd })
+  if (exitCode === 0) return []
+  yield* Effect.logWarning("failed to add snapshot files", { exitCode, stderr: stderr.toString("utf8") })
+  return (yield* list(git, cwd))?.untracked ?? []
+})
+
+/**
+ * Brings the index up to what lies in a folder now. Returns what lies there and isn't in it; nothing when git couldn't
+ * tell.
+ */
+export const refreshIndex = Effect.fnUntraced(function* (repository: SnapshotRepository, git: Git, folder: string) {
+  // A file that was too large is looked at again: it may have shrunk.
+  yield* writeExcludes(repository)
+  const found = yield* list(git, folder)
+  if (!found) return undefined
+  const files = found.untracked.filter((path) => !isRepository(path))
+  const candidates = [...found.changed, ...files]
+  const ignored = yield* ignoredOf(repository, candidates)
+  if (ignored.size > 0) {
+    yield* Effect.logInfo("removing gitignored files from snapshot", { count: ignored.size })
+    yield* forget(git, [...ignored])
+  }
+  const large = yield* tooLarge(
+    repository,
+    found.untracked.filter((path) => !ignored.has(path)),
+  )
+  const leftOut = [...ignored, ...large, ...found.untracked.filter(isRepository)]
+  if (leftOut.length > 0) yield* writeExcludes(repository, leftOut)
+  const hasNews = candidates.length > ignored.size + large.length || found.deleted.length > 0
+  const unreadable = hasNews ? yield* stage(git, folder) : []
+  return [...found.ignored, ...leftOut, ...unreadable]
+})

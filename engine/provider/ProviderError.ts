@@ -1,0 +1,140 @@
+/** Reads what a provider says when a call fails, and tells an overlong prompt from everything else. */
+import { STATUS_CODES } from "node:http"
+import type { APICallError } from "ai"
+import { causes } from "../foundation/error/causes.ts"
+import { isContextOverflow } from "../llm/isContextOverflow.ts"
+
+/** The prompt is too long for the model. */
+interface ContextOverflow {
+  readonly type: "context_overflow"
+  readonly message: string
+  readonly responseBody?: string | undefined
+}
+
+interface APIFailure {
+  readonly type: "api_error"
+  readonly message: string
+  readonly isRetryable: boolean
+  readonly statusCode?: number | undefined
+  readonly responseHeaders?: Readonly<Record<string, string>> | undefined
+  readonly responseBody?: string | undefined
+  /** The address that was called, if it is known. */
+  readonly metadata?: { readonly url: string } | undefined
+}
+
+export type ParsedProviderError = ContextOverflow | APIFailure
+
+export class HeaderTimeoutError extends Error {
+  override readonly name = "ProviderHeaderTimeoutError"
+  readonly ms: number
+
+  constructor(ms: number, options?: ErrorOptions) {
+    super(`Provider response headers timed out after ${ms}ms`, options)
+    this.ms = ms
+  }
+}
+
+/** A response began and then broke or fell silent. */
+export class ResponseStreamError extends Error {
+  override readonly name = "ProviderResponseStreamError"
+}
+
+/** Either of the two errors above. The model SDK wraps them in errors of its own, which count as final. */
+export const timeoutWithin = (error: unknown): HeaderTimeoutError | ResponseStreamError | undefined =>
+  causes(error).find((cause) => cause instanceof HeaderTimeoutError || cause instanceof ResponseStreamError)
+
+/** Lists count, too. */
+const readObject = (input: unknown): any => {
+  if (typeof input !== "string") return typeof input === "object" && input !== null ? input : undefined
+  try {
+    const value: unknown = JSON.parse(input)
+    return typeof value === "object" && value !== null ? value : undefined
+  } catch {
+    return undefined
+  }
+}
+
+const gatewayAdvice: Readonly<Record<number, string>> = {
+  401: "Unauthorized: request was blocked by a gateway or proxy. Your authentication token may be missing or expired — try running `tessaret auth login <your provider URL>` to re-authenticate.",
+  403: "Forbidden: request was blocked by a gateway or proxy. You may not have permission to access this resource — check your account and provider settings.",
+}
+
+/** What the body adds to a message that only names the status. */
+const explain = (message: string, status: number | undefined, body: string): string => {
+  const document = readObject(body)
+  const told: unknown = document?.message || document?.error
+  if (typeof told === "string" && told) return `${message}: ${told}`
+  if (/^\s*<(!doctype|html)/i.test(body)) return gatewayAdvice[status ?? 0] ?? message
+  return `${message}: ${body}`
+}
+
+const messageOf = ({ message, statusCode, responseBody }: APICallError): string => {
+  const phrase = STATUS_CODES[statusCode ?? 0]
+  if (!message) return responseBody || phrase || "Unknown error"
+  if (!responseBody || (statusCode && message !== phrase)) return message
+  return explain(message, statusCode, responseBody)
+}
+
+interface FailedCall {
+  readonly providerID: string
+  readonly error: APICallError
+}
+
+/** OpenAI answers 404 for models that it does have, now and then. */
+const isRetryable = ({ providerID, error }: FailedCall) =>
+  error.isRetryable || (providerID.startsWith("openai") && error.statusCode === 404)
+
+export const parseAPICallError = (call: FailedCall): ParsedProviderError => {
+  const { url, statusCode, responseHeaders, responseBody } = call.error
+  const timeout = timeoutWithin(call.error)
+  const message = timeout?.message ?? messageOf(call.error).trim()
+  const code: unknown = readObject(responseBody)?.error?.code
+  if (isContextOverflow(message) || statusCode === 413 || code === "context_length_exceeded") {
+    return { type: "context_overflow", message, responseBody }
+  }
+  return {
+    type: "api_error",
+    message,
+    statusCode,
+    isRetryable: timeout !== undefined || isRetryable(call),
+    responseHeaders,
+    responseBody,
+    metadata: url ? { url } : undefined,
+  }
+}
+
+interface StreamFailure {
+  readonly message: string
+  readonly isRetryable: boolean
+  /** What the provider says goes before the message. */
+  readonly prefersOwn?: boolean
+}
+
+const serverError = { message: "Server error.", isRetryable: true, prefersOwn: true }
+
+const streamFailures: Readonly<Record<string, StreamFailure>> = {
+  insufficient_quota: { message: "Quota exceeded. Check your plan and billing details.", isRetryable: false },
+  usage_not_included: {
+    message: "To use Codex with your ChatGPT plan, upgrade to Plus: https://chatgpt.com/explore/plus.",
+    isRetryable: false,
+  },
+  invalid_prompt: { message: "Invalid prompt.", isRetryable: false, prefersOwn: true },
+  server_is_overloaded: serverError,
+  server_error: serverError,
+}
+
+/** Nothing, unless it is a failure that providers report within a stream. */
+export const parseStreamError = (input: unknown): ParsedProviderError | undefined => {
+  const outer = readObject(input)
+  const event = (typeof outer?.message === "string" && readObject(outer.message)) || outer
+  if (event?.type !== "error") return undefined
+  const responseBody = JSON.stringify(event)
+  const { code, message: own } = event.error ?? {}
+  if (code === "context_length_exceeded") {
+    return { type: "context_overflow", message: "Input exceeds context window of this model", responseBody }
+  }
+  const failure = Object.hasOwn(streamFailures, code) ? streamFailures[code] : undefined
+  if (!failure) return undefined
+  const message = failure.prefersOwn && typeof own === "string" ? own : failure.message
+  return { type: "api_error", message, isRetryable: failure.isRetryable, responseBody }
+}

@@ -1,0 +1,86 @@
+/** Requests to providers with limits for the whole, for the headers, and for each piece of a streamed answer. */
+import { HeaderTimeoutError, ResponseStreamError } from "../ProviderError.ts"
+import { providerFetch } from "../providerFetch.ts"
+
+/** In milliseconds. Only a number sets a limit. */
+export interface Limits {
+  readonly timeout?: unknown
+  readonly headerTimeout?: unknown
+  readonly chunkTimeout?: unknown
+}
+
+/** A signal that fires after so many milliseconds, unless it is cleared. */
+export const timeoutController = (ms: number) => {
+  const controller = new AbortController()
+  const timer = setTimeout(() => controller.abort(new HeaderTimeoutError(ms)), ms)
+  return { signal: controller.signal, clear: () => clearTimeout(timer) }
+}
+
+const isEventStream = ({ headers }: Response) => headers.get("content-type")?.includes("text/event-stream") ?? false
+
+/** The same response, but a stream that falls silent for longer than `ms` fails and is hung up on. */
+export const wrapSSE = (response: Response, ms: number, controller: AbortController): Response => {
+  if (!(ms > 0) || !response.body || !isEventStream(response)) return response
+  const reader = response.body.getReader()
+  const hangUp = (reason: unknown) => {
+    controller.abort(reason)
+    // It may have failed with the request already.
+    return reader.cancel(reason).catch(() => {})
+  }
+
+  const next = async () => {
+    const silence = Promise.withResolvers<never>()
+    const timer = setTimeout(() => {
+      const error = new ResponseStreamError("SSE read timed out")
+      silence.reject(error)
+      void hangUp(error)
+    }, ms)
+    try {
+      return await Promise.race([reader.read(), silence.promise])
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  const body = new ReadableStream<Uint8Array>(
+    {
+      pull: async (stream) => {
+        const { done, value } = await next()
+        if (done) stream.close()
+        else stream.enqueue(value)
+      },
+      cancel: hangUp,
+    },
+    // Nobody waits for a piece before it is wanted: a slow reader isn't a silent provider.
+    { highWaterMark: 0 },
+  )
+  const { status, statusText, headers } = response
+  return new Response(body, { status, statusText, headers: new Headers(headers) })
+}
+
+const isPositive = (ms: unknown): ms is number => typeof ms === "number" && ms > 0
+
+const together = (signals: ReadonlyArray<AbortSignal | null | undefined>) => {
+  const present = signals.filter((signal) => signal != null)
+  return present.length > 1 ? AbortSignal.any(present) : present[0]
+}
+
+export const boundedFetch = (
+  { timeout, headerTimeout, chunkTimeout }: Limits,
+  inner: typeof fetch = providerFetch,
+): typeof fetch => {
+  return async (input, init = {}) => {
+    const chunks = isPositive(chunkTimeout) ? new AbortController() : undefined
+    const headers = typeof headerTimeout === "number" ? timeoutController(headerTimeout) : undefined
+    const signal = together([
+      init.signal,
+      chunks?.signal,
+      headers?.signal,
+      typeof timeout === "number" ? AbortSignal.timeout(timeout) : undefined,
+    ])
+    // Some platforms end a request after a time of their own, unless `timeout` says otherwise.
+    const settings: object = { ...init, ...(signal && { signal }), timeout: false }
+    const response = await inner(input, settings).finally(() => headers?.clear())
+    return chunks ? wrapSSE(response, chunkTimeout as number, chunks) : response
+  }
+}

@@ -1,0 +1,87 @@
+/** Makes the client of a model's provider, once for the same settings. */
+import * as Hash from "../../foundation/lock/Hash.ts"
+import type { Variables } from "../../foundation/instance/Env.ts"
+import { googleVertexAnthropicBaseURL } from "../loader/google.ts"
+import type * as ProviderV1 from "../ProviderV1.ts"
+import { InitError } from "../registryErrors.ts"
+import type { RegistryState } from "../registry/RegistryState.ts"
+import { boundedFetch } from "./boundedFetch.ts"
+import type { Client, ClientOptions, MakeClient } from "./Client.ts"
+import { defaultPackage, loadBuiltIn } from "./clientPackages.ts"
+import { loadPackage } from "./loadPackage.ts"
+
+const text = (value: unknown) => (typeof value === "string" ? value : undefined)
+
+/** `${NAME}` stands for a value of the provider's loader or for a variable. What nobody knows stays. */
+const fillIn = (address: string, values: Readonly<Record<string, string>>, environment: Variables) =>
+  Object.entries(values)
+    .reduce((filled, [name, value]) => filled.replaceAll(`\${${name}}`, () => value), address)
+    .replace(/\$\{([^}]+)\}/g, (placeholder, name: string) => environment[name] ?? placeholder)
+
+const vertexOptions = ({ providerID, api }: ProviderV1.Model, { fetch, ...options }: ClientOptions): ClientOptions => {
+  if (providerID !== "google-vertex") return { ...options, ...(fetch !== undefined && { fetch }) }
+  // The other packages log in by themselves.
+  const kept = { ...options, ...(fetch !== undefined && api.npm.includes(defaultPackage) && { fetch }) }
+  if (api.npm !== "@ai-sdk/google-vertex/anthropic" || options["baseURL"]) return kept
+  const baseURL = googleVertexAnthropicBaseURL(text(options["project"]), text(options["location"]))
+  return baseURL ? { ...kept, baseURL } : kept
+}
+
+const optionsFor = (
+  model: ProviderV1.Model,
+  provider: ProviderV1.Info,
+  { varsLoaders }: RegistryState,
+  environment: Variables,
+): ClientOptions => {
+  const options = vertexOptions(model, provider.options)
+  const address = text(options["baseURL"]) || model.api.url
+  const values = (address && varsLoaders.get(model.providerID)?.(options)) || {}
+  const isCompatible = model.api.npm.includes(defaultPackage)
+  return {
+    ...options,
+    ...(isCompatible && options["includeUsage"] !== false && { includeUsage: true }),
+    ...(address && { baseURL: fillIn(address, values, environment) }),
+    ...((options["apiKey"] ?? provider.key) !== undefined && { apiKey: options["apiKey"] ?? provider.key }),
+    headers: { ...(options["headers"] as object | undefined), ...model.headers },
+  }
+}
+
+const makerIn = async (npm: string, state: RegistryState): Promise<MakeClient> => {
+  const builtIn = await loadBuiltIn(npm)
+  if (builtIn) return builtIn
+  const module = await loadPackage(npm, state.packages)
+  const name = Object.keys(module)
+    .toSorted()
+    .find((member) => member.startsWith("create"))
+  const make = name && module[name]
+  if (typeof make !== "function") throw new Error(`Package ${npm} makes no client`)
+  return make as MakeClient
+}
+
+const resolve = async (model: ProviderV1.Model, state: RegistryState, environment: Variables): Promise<Client> => {
+  const { providerID, api } = model
+  const provider = state.providers.get(providerID)
+  if (!provider) throw new Error(`The provider ${providerID} isn't available`)
+  const options = optionsFor(model, provider, state, environment)
+  const key = Hash.fast(JSON.stringify({ providerID, npm: api.npm, options }))
+  const known = state.sdk.get(key)
+  if (known) return known
+  const make = await makerIn(api.npm, state)
+  const { fetch: inner, chunkTimeout, headerTimeout, ...rest } = options
+  const limits = { timeout: options["timeout"], chunkTimeout, headerTimeout }
+  const client = make({ name: providerID, ...rest, fetch: boundedFetch(limits, inner as typeof fetch | undefined) })
+  state.sdk.set(key, client)
+  return client
+}
+
+export const resolveSDK = async (
+  model: ProviderV1.Model,
+  state: RegistryState,
+  environment: Variables,
+): Promise<Client> => {
+  try {
+    return await resolve(model, state, environment)
+  } catch (cause) {
+    throw new InitError({ providerID: model.providerID, cause })
+  }
+}

@@ -1,0 +1,89 @@
+import { isPlainRecord } from "../deepMerge.ts"
+import { providerFetch } from "../providerFetch.ts"
+import { credentialOf, firstOf, type Loader, textOf, unavailable } from "./Loader.ts"
+
+const parse = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** Cortex knows the limit under its newer name only. */
+const withNewLimitName = (body: RequestInit["body"]): RequestInit["body"] => {
+  const request = typeof body === "string" ? parse(body) : undefined
+  if (!isPlainRecord(request) || !("max_tokens" in request)) return body
+  const { max_tokens, ...rest } = request
+  return JSON.stringify({ ...rest, max_completion_tokens: max_tokens })
+}
+
+const nothingMore = {
+  choices: [{ finish_reason: "stop", message: { content: "", role: "assistant" } }],
+}
+
+/** It refuses to go on where other providers answer with nothing. */
+const isComplete = async (response: Response): Promise<boolean> => {
+  const refusal = parse(await response.clone().text())
+  if (!isPlainRecord(refusal)) return false
+  const told = refusal["message"] || refusal["error"]
+  return typeof told === "string" && told.toLowerCase().includes("conversation complete")
+}
+
+const emptyRole = /"role"\s*:\s*""/g
+
+/** An event begins with "data:", so that no line of it is torn apart before its role is whole. */
+const nameRoles = () => {
+  let rest = ""
+  return new TransformStream<string, string>({
+    transform: (chunk, stream) => {
+      const lines = (rest + chunk).split("\n")
+      rest = lines.pop() ?? ""
+      if (lines.length > 0) stream.enqueue(`${lines.join("\n")}\n`.replace(emptyRole, '"role":"assistant"'))
+    },
+    flush: (stream) => {
+      if (rest) stream.enqueue(rest.replace(emptyRole, '"role":"assistant"'))
+    },
+  })
+}
+
+/** Requests to Cortex, with its peculiarities mended. */
+export const cortexFetch =
+  (inner: typeof fetch = providerFetch): typeof fetch =>
+  async (input, init) => {
+    const response = await inner(input, init && { ...init, body: withNewLimitName(init.body) ?? null })
+    if (response.status === 400 && (await isComplete(response))) return Response.json(nothingMore)
+    if (!response.body || !response.headers.get("content-type")?.includes("text/event-stream")) return response
+    const { status, statusText, headers } = response
+    const body = response.body
+      .pipeThrough(new TextDecoderStream())
+      .pipeThrough(nameRoles())
+      .pipeThrough(new TextEncoderStream())
+    return new Response(body, { status, statusText, headers })
+  }
+
+export const snowflakeCortex: Loader = ({ source, options }, { credentials, env }) => {
+  const credential = credentialOf(credentials, "snowflake-cortex")
+  const stored = credential?.type === "api" ? credential : undefined
+  const login = credential?.type === "oauth" ? credential : undefined
+  const account =
+    firstOf(env, "SNOWFLAKE_ACCOUNT") || stored?.metadata?.["account"] || login?.accountId || textOf(options["account"])
+  const ownToken = firstOf(env, "SNOWFLAKE_CORTEX_TOKEN", "SNOWFLAKE_CORTEX_PAT") || stored?.key
+  const configuredToken = textOf(options["token"]) ?? textOf(options["apiKey"])
+  const apiKey = ownToken || login?.access || configuredToken
+  if (!account || !apiKey) {
+    const missing = [...(account ? [] : ["SNOWFLAKE_ACCOUNT"]), ...(apiKey ? [] : ["SNOWFLAKE_CORTEX_TOKEN"])]
+    return unavailable(
+      `Snowflake Cortex: missing credentials (${missing.join(", ")}). Provide a bearer token (OAuth, JWT, or PAT) via env var, tessaret auth, or provider options.`,
+    )
+  }
+  return {
+    autoload: source === "config",
+    options: {
+      baseURL: `https://${account}.snowflakecomputing.com/api/v2/cortex/v1`,
+      apiKey,
+      // The login brings its own.
+      ...((ownToken || configuredToken) && { fetch: cortexFetch() }),
+    },
+  }
+}

@@ -1,0 +1,27 @@
+/**
+ * Fetches as models need it: through the user's proxy, and for as long as it takes. A model may think for more than the
+ * five minutes after which the platform gives up; whoever calls sets the limits.
+ */
+import type { Dispatcher } from "undici"
+import { getProxyForUrl } from "./ProxyEnv.ts"
+
+const patience = { headersTimeout: 0, bodyTimeout: 0 }
+
+/** By the address of the proxy. They keep the connections. */
+const dispatchers = new Map<string | undefined, Dispatcher>()
+
+const dispatcherFor = async (url: string | URL): Promise<Dispatcher> => {
+  // Loading it takes a while, which the engine's start need not wait for.
+  const { Agent, ProxyAgent } = await import("undici")
+  const proxy = getProxyForUrl(url)
+  const dispatcher =
+    dispatchers.get(proxy) ?? (proxy ? new ProxyAgent({ ...patience, uri: proxy }) : new Agent(patience))
+  dispatchers.set(proxy, dispatcher)
+  return dispatcher
+}
+
+export const providerFetch: typeof fetch = async (input, init) => {
+  const dispatcher = await dispatcherFor(input instanceof Request ? input.url : input)
+  const options: object = { ...init, dispatcher }
+  return fetch(input, options)
+}

@@ -1,0 +1,157 @@
+/**
+ * Writes what happens to sessions into their tables, in the transaction that stores the event. Nothing else changes those
+ * rows.
+ */
+import { Effect, Layer, Struct } from "effect"
+import * as Database from "../foundation/database/Database.ts"
+import { and, eq } from "../foundation/database/drizzle.ts"
+import type { QueryBuilder } from "../foundation/database/QueryBuilder.ts"
+import { WorkspaceTable } from "../foundation/database/tables/project.ts"
+import { MessageTable, PartTable, SessionTable } from "../foundation/database/tables/session.ts"
+import * as EventV2 from "../foundation/event/EventV2.ts"
+import { makeGlobalNode } from "../foundation/service/Node.ts"
+import type { Part, StepFinishPart } from "./record/Part.ts"
+import * as SessionEvent from "./record/sessionEvents.ts"
+import type { SessionInfo } from "./record/SessionInfo.ts"
+import * as SessionRow from "./SessionRow.ts"
+
+/** A session of that identifier exists. */
+export class SessionAlreadyProjected extends Error {}
+
+/** Columns of fields that a record can lack. */
+const withoutValues = {
+  workspace_id: null,
+  parent_id: null,
+  path: null,
+  share_url: null,
+  summary_additions: null,
+  summary_deletions: null,
+  summary_files: null,
+  summary_diffs: null,
+  metadata: null,
+  permission: null,
+  agent: null,
+  model: null,
+  time_compacting: null,
+  time_archived: null,
+}
+
+const rowOf = (info: SessionInfo): SessionRow.Values => ({ ...withoutValues, ...SessionRow.toRow(info) })
+
+/**
+ * Only the parts tell what a session has used: whoever changes its title read the record earlier, and would undo what was
+ * added since.
+ */
+const used = [
+  "cost",
+  "tokens_input",
+  "tokens_output",
+  "tokens_reasoning",
+  "tokens_cache_read",
+  "tokens_cache_write",
+] as const
+
+type Usage = Pick<StepFinishPart, "cost" | "tokens">
+
+/** Only the end of a step tells what it used. */
+const usageOf = (part: unknown): Usage | undefined =>
+  (part as Part | undefined)?.type === "step-finish" ? (part as StepFinishPart) : undefined
+
+/** Adds to what the session has used, or takes away from it. That is no activity of the session. */
+const applyUsage = (db: QueryBuilder, sessionID: string, usage: Usage | undefined, sign: 1 | -1) => {
+  if (!usage) return Effect.void
+  const { input, output, reasoning, cache } = usage.tokens
+  const amounts = [usage.cost, input, output, reasoning, cache.read, cache.write].map((amount) => sign * amount)
+  return db.run(
+    `UPDATE session SET cost = cost + ?, tokens_input = tokens_input + ?, tokens_output = tokens_output + ?,
+      tokens_reasoning = tokens_reasoning + ?, tokens_cache_read = tokens_cache_read + ?,
+      tokens_cache_write = tokens_cache_write + ? WHERE id = ?`,
+    [...amounts, sessionID],
+  )
+}
+
+export const layer = Layer.effectDiscard(
+  Effect.gen(function* () {
+    const { db } = yield* Database.Service
+    const events = yield* EventV2.Service
+
+    yield* events.project(
+      SessionEvent.Created,
+      Effect.fnUntraced(function* ({ data: { info } }) {
+        const inserted = yield* db
+          .insert(SessionTable)
+          .values(rowOf(info))
+          .onConflictDoNothing()
+          .returning({ id: SessionTable.id })
+        if (inserted.length === 0) return yield* Effect.die(new SessionAlreadyProjected())
+        if (info.workspaceID)
+          yield* db.update(WorkspaceTable).set({ time_used: Date.now() }).where(eq(WorkspaceTable.id, info.workspaceID))
+      }),
+    )
+
+    yield* events.project(SessionEvent.Updated, ({ data: { sessionID, info } }) =>
+      db
+        .update(SessionTable)
+        .set(Struct.omit(rowOf(info), used))
+        .where(eq(SessionTable.id, sessionID)),
+    )
+
+    yield* events.project(SessionEvent.Deleted, ({ data: { sessionID } }) =>
+      db.delete(SessionTable).where(eq(SessionTable.id, sessionID)),
+    )
+
+    yield* events.project(SessionEvent.MessageUpdated, ({ data }) => {
+      const { id, sessionID, ...message } = data.info
+      return db.run(
+        `INSERT INTO message (id, session_id, time_created, time_updated, data) VALUES (?, ?, ?, ?, ?)
+          ON CONFLICT (id) DO UPDATE SET data = excluded.data, time_updated = excluded.time_updated`,
+        [id, sessionID, message.time.created, Date.now(), JSON.stringify(message)],
+      )
+    })
+
+    yield* events.project(
+      SessionEvent.MessageRemoved,
+      Effect.fnUntraced(function* ({ data: { sessionID, messageID } }) {
+        const parts = yield* db
+          .select({ data: PartTable.data })
+          .from(PartTable)
+          .where(and(eq(PartTable.message_id, messageID), eq(PartTable.session_id, sessionID)))
+        for (const { data } of parts) yield* applyUsage(db, sessionID, usageOf(data), -1)
+        yield* db
+          .delete(MessageTable)
+          .where(and(eq(MessageTable.id, messageID), eq(MessageTable.session_id, sessionID)))
+      }),
+    )
+
+    yield* events.project(
+      SessionEvent.PartRemoved,
+      Effect.fnUntraced(function* ({ data: { sessionID, partID } }) {
+        const removed = yield* db
+          .delete(PartTable)
+          .where(and(eq(PartTable.id, partID), eq(PartTable.session_id, sessionID)))
+          .returning({ data: PartTable.data })
+        for (const { data } of removed) yield* applyUsage(db, sessionID, usageOf(data), -1)
+      }),
+    )
+
+    yield* events.project(
+      SessionEvent.PartUpdated,
+      Effect.fnUntraced(function* ({ data: { part, time } }) {
+        const { id, sessionID, messageID, ...content } = part
+        const stored = yield* db.get<{ readonly session_id: string; readonly data: string }>(
+          "SELECT session_id, data FROM part WHERE id = ? AND data ->> 'type' = 'step-finish'",
+          [id],
+        )
+        yield* db.run(
+          `INSERT INTO part (id, message_id, session_id, time_created, time_updated, data) VALUES (?, ?, ?, ?, ?, ?)
+            ON CONFLICT (id) DO UPDATE SET data = excluded.data, time_updated = excluded.time_updated`,
+          [id, messageID, sessionID, time, Date.now(), JSON.stringify(content)],
+        )
+        if (stored) yield* applyUsage(db, stored.session_id, usageOf(JSON.parse(stored.data)), -1)
+        yield* applyUsage(db, sessionID, usageOf(part), 1)
+      }),
+    )
+  }),
+)
+
+export const node = makeGlobalNode({ name: "session-projector", layer, deps: [EventV2.node, Database.node] })

@@ -1,0 +1,98 @@
+/** Sees to it that a session answers one prompt or runs one shell command at a time, and says when it does. */
+import { Context, Effect, type Latch, Layer } from "effect"
+import type { SessionID } from "../foundation/identifier/SessionID.ts"
+import * as InstanceState from "../foundation/instance/InstanceState.ts"
+import * as LayerNode from "../foundation/service/LayerNode.ts"
+import { serviceUse } from "../foundation/service/serviceUse.ts"
+import * as BackgroundJob from "./BackgroundJob.ts"
+import { cancelBackgroundJobs } from "./cancelBackgroundJobs.ts"
+import type { WithParts } from "./record/Message.ts"
+import * as Runner from "./Runner.ts"
+import { BusyError } from "./Session.ts"
+import * as SessionStatus from "./SessionStatus.ts"
+
+type Work<E> = Effect.Effect<WithParts, E>
+
+/** Who waits for work that is cancelled gets what `onInterrupt` gives. */
+export interface Interface {
+  readonly assertNotBusy: (sessionID: SessionID) => Effect.Effect<void, BusyError>
+  /** Returns when the session's work has ended, and its background jobs. */
+  readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
+  /** Begins the work, unless a run is going on: its result is the caller's, too. */
+  readonly ensureRunning: <E, E2>(sessionID: SessionID, onInterrupt: Work<E2>, work: Work<E>) => Work<E | E2>
+  /** A cancellation waits until `ready` is open. */
+  readonly startShell: <E, E2>(
+    sessionID: SessionID,
+    onInterrupt: Work<E2>,
+    work: Work<E>,
+    ready?: Latch.Latch,
+  ) => Work<E | E2 | BusyError>
+}
+
+export class Service extends Context.Service<Service, Interface>()("@tessaret/SessionRunState") {}
+
+/** All runs of a session do the same work and can fail in the same ways. */
+type SessionRunner = Runner.Runner<WithParts, never>
+
+const cancelAll = (runners: ReadonlyMap<SessionID, SessionRunner>) =>
+  Effect.forEach(runners.values(), ({ cancel }) => cancel, { concurrency: "unbounded", discard: true })
+
+export const layer = Layer.effect(
+  Service,
+  Effect.gen(function* () {
+    const jobs = yield* BackgroundJob.Service
+    const status = yield* SessionStatus.Service
+    const state = yield* InstanceState.make(() =>
+      Effect.gen(function* () {
+        const scope = yield* Effect.scope
+        const runners = yield* Effect.acquireRelease(
+          Effect.sync(() => new Map<SessionID, SessionRunner>()),
+          cancelAll,
+        )
+        return { scope, runners }
+      }),
+    )
+
+    /** It stays as long as the instance: a second one would not know what the first one does. */
+    const runnerOf = Effect.fn("SessionRunState.runner")(function* (sessionID: SessionID) {
+      const { scope, runners } = yield* InstanceState.get(state)
+      const runner =
+        runners.get(sessionID) ??
+        Runner.make<WithParts, never>(scope, {
+          onBusy: status.set(sessionID, { type: "busy" }),
+          onIdle: status.set(sessionID, { type: "idle" }),
+        })
+      runners.set(sessionID, runner)
+      return runner
+    })
+
+    const known = (sessionID: SessionID) => InstanceState.use(state, ({ runners }) => runners.get(sessionID))
+
+    return Service.of({
+      assertNotBusy: Effect.fn("SessionRunState.assertNotBusy")(function* (sessionID) {
+        if ((yield* known(sessionID))?.isBusy()) return yield* new BusyError({ sessionID })
+      }),
+      cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
+        yield* cancelBackgroundJobs(jobs, sessionID)
+        const runner = yield* known(sessionID)
+        if (runner?.isBusy()) yield* runner.cancel
+        else yield* status.set(sessionID, { type: "idle" })
+      }),
+      ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* (sessionID, onInterrupt, work) {
+        const runner = yield* runnerOf(sessionID)
+        return yield* Effect.catchTag(runner.ensureRunning(work as Work<never>), "RunnerCancelled", () => onInterrupt)
+      }),
+      startShell: Effect.fn("SessionRunState.startShell")(function* (sessionID, onInterrupt, work, ready) {
+        const runner = yield* runnerOf(sessionID)
+        return yield* Effect.catchTags(runner.startShell(work as Work<never>, ready), {
+          RunnerCancelled: () => onInterrupt,
+          RunnerBusy: () => new BusyError({ sessionID }),
+        })
+      }),
+    })
+  }),
+)
+
+export const node = LayerNode.make({ service: Service, layer, deps: [BackgroundJob.node, SessionStatus.node] })
+
+export const use = serviceUse(Service)

@@ -1,0 +1,94 @@
+/** Says of whatever ended a model's answer what the message keeps, and whether another attempt makes sense. */
+import { APICallError, InvalidResponseDataError, LoadAPIKeyError, StreamProviderError } from "ai"
+import { causes } from "../../foundation/error/causes.ts"
+import { errorMessage } from "../../foundation/error/errorFormat.ts"
+import { NamedError } from "../../foundation/error/NamedError.ts"
+import * as MessageError from "../../foundation/MessageError.ts"
+import * as ProviderError from "../../provider/ProviderError.ts"
+
+export interface Circumstances {
+  readonly providerID: string
+  /** Whether the call had been aborted. */
+  readonly aborted?: boolean | undefined
+}
+
+type Metadata = Readonly<Record<string, string>>
+
+const worthAnotherAttempt = (message: string, metadata?: Metadata) =>
+  new MessageError.APIError({ message, isRetryable: true, metadata }).toObject()
+
+const parsed = (error: ProviderError.ParsedProviderError): MessageError.Info => {
+  const { type, ...data } = error
+  return type === "context_overflow"
+    ? new MessageError.ContextOverflowError(data).toObject()
+    : new MessageError.APIError(data as Omit<typeof error & { type: "api_error" }, "type">).toObject()
+}
+
+const unknown = (message: string) => new NamedError.Unknown({ message }).toObject()
+
+interface SystemError {
+  readonly code?: string
+  readonly message?: string
+  readonly syscall?: string
+}
+
+const connectionFailures = /^(ECONNRESET|UND_ERR_SOCKET|ZlibError|Z_\w+)$/
+
+/** The model SDK wraps what went wrong below it. */
+const systemError = (error: unknown): SystemError | undefined =>
+  causes(error).find(({ code = "" }: SystemError) => connectionFailures.test(code))
+
+const brokenConnection = (
+  { code = "", message = "", syscall = "" }: SystemError,
+  aborted: boolean,
+): MessageError.Info => {
+  if (!code.startsWith("Z")) return worthAnotherAttempt("Connection reset by server", { code, syscall, message })
+  if (aborted) return new MessageError.AbortedError({ message }).toObject()
+  return worthAnotherAttempt("Response decompression failed", { code, message })
+}
+
+/** A failure that the provider reported after its answer had begun. */
+const streamFailure = (providerID: string, { code, message, statusCode, isRetryable, data }: StreamProviderError) => {
+  const call = new APICallError({
+    message,
+    url: "",
+    requestBodyValues: {},
+    isRetryable,
+    ...(statusCode && { statusCode }),
+  })
+  const failure =
+    ProviderError.parseStreamError({ type: "error", error: { code, message } }) ??
+    ProviderError.parseAPICallError({ providerID, error: call })
+  return parsed({ ...failure, responseBody: JSON.stringify(data) })
+}
+
+const fromValue = (value: unknown): MessageError.Info => {
+  try {
+    const failure = ProviderError.parseStreamError(value)
+    return failure ? parsed(failure) : unknown(JSON.stringify(value) ?? String(value))
+  } catch {
+    return unknown(errorMessage(value))
+  }
+}
+
+export const fromError = (error: unknown, { providerID, aborted = false }: Circumstances): MessageError.Info => {
+  if (error instanceof DOMException && error.name === "AbortError")
+    return new MessageError.AbortedError({ message: error.message }).toObject()
+  if (MessageError.OutputLengthError.isInstance(error)) return error
+  if (LoadAPIKeyError.isInstance(error))
+    return new MessageError.AuthError({ providerID, message: error.message }).toObject()
+
+  const connection = systemError(error)
+  if (connection) return brokenConnection(connection, aborted)
+  const timeout = ProviderError.timeoutWithin(error)
+  if (timeout) {
+    const limit = timeout instanceof ProviderError.HeaderTimeoutError ? { timeoutMs: String(timeout.ms) } : {}
+    return worthAnotherAttempt(timeout.message, { code: timeout.name, ...limit })
+  }
+
+  if (APICallError.isInstance(error)) return parsed(ProviderError.parseAPICallError({ providerID, error }))
+  if (StreamProviderError.isInstance(error)) return streamFailure(providerID, error)
+  // The answer stopped in the middle. With data, the provider says something that it would say again.
+  if (InvalidResponseDataError.isInstance(error) && error.data === undefined) return worthAnotherAttempt(error.message)
+  return error instanceof Error ? unknown(errorMessage(error)) : fromValue(error)
+}

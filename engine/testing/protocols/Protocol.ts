@@ -1,0 +1,35 @@
+import { randomUUID } from "node:crypto"
+import type { Content, Finish, Refusal, Usage } from "../answers.ts"
+import type { Asked } from "../conversation.ts"
+
+export interface Ending {
+  readonly finish: Finish
+  readonly usage: Usage
+}
+
+/** An event of a stream. One with a `type` is sent under that name. */
+export type StreamEvent = object & { readonly type?: string }
+
+/** The events of one answer. */
+export interface Writer {
+  readonly start: () => ReadonlyArray<StreamEvent>
+  readonly content: (content: Content) => ReadonlyArray<StreamEvent>
+  readonly end: () => ReadonlyArray<StreamEvent | "[DONE]">
+}
+
+export interface Protocol {
+  /** How the address of its requests ends. */
+  readonly path: string
+  readonly read: (body: any) => Asked
+  readonly write: (model: string, ending: Ending) => Writer
+  /** The answer for clients that want no stream. */
+  readonly whole: (model: string, contents: ReadonlyArray<Content>, ending: Ending) => object
+  /** Also sent as an event, when a stream fails. */
+  readonly refusal: (refusal: Refusal) => StreamEvent
+}
+
+/** Models send their words and arguments bit by bit. */
+export const pieces = (text: string): ReadonlyArray<string> => text.match(/.{1,12}/gsu) ?? []
+
+/** Never the same twice, not even when a later server goes on with the conversation. */
+export const identifier = (prefix: string): string => `${prefix}_${randomUUID().replaceAll("-", "").slice(0, 20)}`
