@@ -76,6 +76,12 @@ it("a store survives a kill in the middle of a write", async () => {
   expect(new SettingsStore(path).keys()).toEqual(["values", "after"])
 })
 
+it("an editor's mark in front of the settings changes nothing", () => {
+  using application = testApplication()
+  writeFileSync(join(application.userData, "tessaret.settings"), '\uFEFF{ "windowIds": ["a"] }')
+  expect(getStore().get("windowIds")).toEqual(["a"])
+})
+
 it("a damaged file doesn't keep the application from starting, and is kept", () => {
   using application = testApplication()
   const damaged = '{ "windowIds": ["a'

@@ -53,8 +53,9 @@ export class SettingsStore {
   }
 }
 
-/** Undefined for anything but an object. */
-const parse = (text: string): object | undefined => {
+/** Undefined for anything but an object. Some editors put a mark in front of what they save. */
+const parse = (written: string): object | undefined => {
+  const text = written.replace(/^\uFEFF/, "")
   if (text.trim() === "") return {}
   try {
     const document: unknown = JSON.parse(text)
