@@ -3,7 +3,8 @@ import type { ProductDatabase } from "./ProductDatabase.ts"
 /** Names what takes a change of files back, should the transaction fail later on. The last one named runs first. */
 export type OnFailure = (undo: () => void) => void
 
-type Synchronous<Result> = Result extends PromiseLike<unknown> ? never : Result
+/** Any result but a promise. */
+export type Synchronous<Result> = Result extends PromiseLike<unknown> ? never : Result
 
 /**
  * Runs `work` while no other process can write, and keeps either all of its rows or none.

@@ -1,0 +1,143 @@
+import {
+  workflowRunWithStepsSchema,
+  type CreateWorkflowRun,
+  type WorkflowRunRecord,
+  type WorkflowRunStatus,
+  type WorkflowRunWithSteps,
+  type WorkflowSnapshot,
+  type WorkflowStepRecord,
+} from "@vantelo/contracts/workflowRun"
+import type { OwnedStep, SqliteWorkflowPersistence } from "./SqliteWorkflowPersistence.ts"
+import { classifyWorkflowFailure, workflowFailureStatus, workflowRetryDelayMs } from "./workflowFailure.ts"
+
+export type WorkflowStore = Pick<SqliteWorkflowPersistence, "createRun" | "failStep">
+
+/** What may happen next with a run. */
+export type WorkflowDecision =
+  | { readonly kind: "CANCELLED" }
+  | { readonly kind: "COMPLETE" }
+  | { readonly kind: "WAIT"; readonly reason: "USER_ACTION" | "LEASE_ACTIVE" | "RETRY_DELAY" }
+  | { readonly kind: "CLAIM"; readonly stepKey: string }
+
+export interface FailedAttempt extends OwnedStep {
+  /** The step's attempt when it was claimed. */
+  readonly attempt: number
+  readonly failureCode: string
+  readonly message: string
+  readonly failedAt: string
+}
+
+const routes: Readonly<Record<string, number>> = {
+  "quick-generation": 1,
+  "standard-generation": 1,
+  "beautify-generation": 1,
+  "native-pptx-fill": 1,
+  "calibration-local": 1,
+  "deck-calibration": 1,
+  "user-template-creation": 1,
+}
+
+/** The rules above the stored runs. All but the store is decided from the run, its steps and the time. */
+export class WorkflowCoordinator {
+  readonly #store: WorkflowStore
+
+  constructor(store: WorkflowStore) {
+    this.#store = store
+  }
+
+  async createRun(input: CreateWorkflowRun): Promise<WorkflowRunRecord> {
+    assertRoute(input.routeId, input.routeVersion)
+    return this.#store.createRun(input)
+  }
+
+  nextDecision(state: WorkflowRunWithSteps, now: string): WorkflowDecision {
+    const { run, steps } = workflowRunWithStepsSchema.parse(state)
+    if (run.cancelRequestedAt) return { kind: "CANCELLED" }
+    const step = steps.find(({ status }) => status !== "SUCCEEDED" && status !== "CANCELLED")
+    if (!step) return { kind: "COMPLETE" }
+    const reason = reasonToWait(run, step, now)
+    return reason ? { kind: "WAIT", reason } : { kind: "CLAIM", stepKey: step.stepKey }
+  }
+
+  snapshot(state: WorkflowRunWithSteps): WorkflowSnapshot {
+    return workflowSnapshot(workflowRunWithStepsSchema.parse(state))
+  }
+
+  async fail({ attempt, failureCode, message, failedAt, ...step }: FailedAttempt): Promise<WorkflowRunWithSteps> {
+    const policy = classifyWorkflowFailure(failureCode)
+    const delay = policy.automatic ? workflowRetryDelayMs(attempt) : undefined
+    return this.#store.failStep({
+      ...step,
+      status: workflowFailureStatus(policy, delay),
+      failureCode: policy.code,
+      failureClass: policy.failureClass,
+      resumeAction: policy.automatic && delay === undefined ? "RETRY_STEP" : policy.action,
+      failureMessage: message,
+      ...(delay !== undefined && { nextRetryAt: new Date(Date.parse(failedAt) + delay).toISOString() }),
+      failedAt,
+    })
+  }
+}
+
+export const assertRoute = (routeId: string, routeVersion: number): void => {
+  if (!Object.hasOwn(routes, routeId) || routes[routeId] !== routeVersion) {
+    throw new Error(`Workflow route ${routeId} version ${routeVersion} is not known`)
+  }
+}
+
+/** Runs in these states go on only when their user wants it. */
+const waitForUser: ReadonlySet<WorkflowRunStatus> = new Set([
+  "WAITING_USER",
+  "PAUSED",
+  "RETRYABLE_FAILED",
+  "BLOCKED",
+  "FAILED_FATAL",
+])
+
+const reasonToWait = (run: WorkflowRunRecord, step: WorkflowStepRecord, now: string) => {
+  const isLater = (time: string | undefined) => time !== undefined && time > now
+  if (waitForUser.has(run.status)) return "USER_ACTION"
+  if (step.status === "RUNNING" && isLater(step.leaseExpiresAt)) return "LEASE_ACTIVE"
+  if (step.status === "RETRY_WAIT" && isLater(step.nextRetryAt)) return "RETRY_DELAY"
+  return step.status === "BLOCKED" || step.status === "FAILED_FATAL" ? "USER_ACTION" : undefined
+}
+
+/** The run as its page shows it. */
+export const workflowSnapshot = ({ run, steps }: WorkflowRunWithSteps): WorkflowSnapshot => {
+  const current = steps.find(({ stepKey }) => stepKey === run.currentStepKey)
+  const pages = steps.filter(({ stepType }) => stepType === "generate-page")
+  return {
+    schemaVersion: 1,
+    runId: run.id,
+    routeId: run.routeId,
+    routeVersion: run.routeVersion,
+    status: run.status,
+    ...(current && { currentStep: { key: current.stepKey, type: current.stepType, attempt: current.attempt } }),
+    progress: {
+      completedPages: succeeded(pages),
+      totalPages: pages.length,
+      completedSteps: succeeded(steps),
+      totalSteps: steps.length,
+    },
+    lastProgressAt: run.lastProgressAt,
+    ...(current?.heartbeatAt && { lastHeartbeatAt: current.heartbeatAt }),
+    ...(current?.nextRetryAt && { nextRetryAt: current.nextRetryAt }),
+    canCloseSafely: true,
+    actions: snapshotActions(run),
+    ...(current && failureOf(current)),
+  }
+}
+
+const succeeded = (steps: readonly WorkflowStepRecord[]) => steps.filter(({ status }) => status === "SUCCEEDED").length
+
+const snapshotActions = ({ routeId, status }: WorkflowRunRecord): WorkflowSnapshot["actions"] => ({
+  cancel: routeId !== "user-template-creation" && !["COMPLETED", "CANCELLED", "FAILED_FATAL"].includes(status),
+  retry: status === "RETRYABLE_FAILED",
+  resume: status === "PAUSED" || status === "BLOCKED",
+  exportDiagnostics: status === "FAILED_FATAL" || status === "BLOCKED",
+})
+
+const failureOf = ({ failureCode: code, failureClass, resumeAction }: WorkflowStepRecord) => {
+  if (!code || !failureClass || !resumeAction) return undefined
+  return { failure: { code, class: failureClass, messageKey: `workflow.failure.${code}`, resumeAction } }
+}
