@@ -1,0 +1,101 @@
+import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
+import { type AgentEventSubscription, TessaretSessionAdapter } from "./TessaretSessionAdapter.ts"
+
+export interface EngineConnection {
+  readonly url: string
+  readonly username?: string | null
+  readonly password?: string | null
+}
+
+/** Hears which session belongs to which project, and what happens in it. */
+export interface AgentSessionObserver {
+  readonly onSessionBound: (projectId: string, sessionId: string) => void
+  readonly onSessionPrompted: (sessionId: string) => void
+  readonly onSessionReleased: (sessionId: string) => void
+  readonly onEvent: (event: AgentSessionEvent) => void
+}
+
+/** The agent's sessions, as the workflows use them. */
+export type AgentSessionPort = Pick<
+  TessaretSessionAdapter,
+  "create" | "validate" | "prompt" | "hasTools" | "abort" | "events" | "isWorking"
+>
+
+export interface AgentSessionPortOptions {
+  /** Asked anew for each call: the engine may have been started again. */
+  readonly resolveServer: () => Promise<EngineConnection>
+  readonly observer?: AgentSessionObserver | undefined
+  readonly onObserverError?: (operation: string, error: unknown) => void
+  readonly createAdapter?: (connection: EngineConnection) => AgentSessionPort
+  /** The number of prompts that are under way, whenever it changes. */
+  readonly onPromptActivity?: (count: number) => void
+}
+
+export const createAgentSessionPort = ({
+  resolveServer,
+  observer,
+  onObserverError = reportToConsole,
+  createAdapter = adapterFor,
+  onPromptActivity,
+}: AgentSessionPortOptions): AgentSessionPort => {
+  let prompts = 0
+  const adapter = async () => createAdapter(await resolveServer())
+  const count = (change: 1 | -1) => {
+    prompts += change
+    onPromptActivity?.(prompts)
+  }
+  /** Whoever only watches changes no outcome. */
+  const tell = (operation: string, notify: (observer: AgentSessionObserver) => void) => {
+    try {
+      if (observer) notify(observer)
+    } catch (error) {
+      onObserverError(operation, error)
+    }
+  }
+
+  async function* observed(events: AsyncIterable<AgentSessionEvent>) {
+    for await (const event of events) {
+      tell("session-event", ({ onEvent }) => onEvent(event))
+      yield event
+    }
+  }
+
+  return {
+    create: async (input) => {
+      const session = await (await adapter()).create(input)
+      tell("session-bound", ({ onSessionBound }) => onSessionBound(input.projectId, session.id))
+      return session
+    },
+    validate: async (input) => {
+      const isValid = await (await adapter()).validate(input)
+      if (isValid) tell("session-bound", ({ onSessionBound }) => onSessionBound(input.projectId, input.sessionId))
+      return isValid
+    },
+    prompt: async (sessionId, ...rest) => {
+      tell("session-prompted", ({ onSessionPrompted }) => onSessionPrompted(sessionId))
+      count(1)
+      try {
+        await (await adapter()).prompt(sessionId, ...rest)
+      } finally {
+        count(-1)
+      }
+    },
+    abort: async (sessionId, projectPath) => {
+      const wasAborted = await (await adapter()).abort(sessionId, projectPath)
+      if (wasAborted) tell("session-released", ({ onSessionReleased }) => onSessionReleased(sessionId))
+      return wasAborted
+    },
+    hasTools: async (...input) => (await adapter()).hasTools(...input),
+    isWorking: async (...input) => (await adapter()).isWorking(...input),
+    events: async (projectPath): Promise<AgentEventSubscription> => {
+      const subscription = await (await adapter()).events(projectPath)
+      return observer ? { events: observed(subscription.events), close: subscription.close } : subscription
+    },
+  }
+}
+
+const adapterFor = ({ url, username, password }: EngineConnection) =>
+  new TessaretSessionAdapter({ baseUrl: url, ...(username && { username }), ...(password && { password }) })
+
+const reportToConsole = (operation: string, error: unknown) =>
+  console.error(`Agent Session observer failed during ${operation}`, error)

@@ -1,0 +1,54 @@
+/** One endpoint of the engine's server, with what it takes and answers. */
+export interface Operation<Input = unknown, Output = unknown> {
+  readonly method: "GET" | "POST" | "PUT" | "PATCH" | "DELETE"
+  /** With the names of its parameters in braces: "/session/{sessionID}". */
+  readonly path: string
+  /** Parameters that travel in the address although there is a body. */
+  readonly query: readonly string[]
+  readonly types?: { readonly input: Input; readonly output: Output }
+}
+
+/** Parameters of path, query and body stand side by side, by their names. */
+export const operation = <Input, Output>(
+  method: Operation["method"],
+  path: string,
+  query: readonly string[] = [],
+): Operation<Input, Output> => ({ method, path, query })
+
+export type InputOf<One> = One extends Operation<infer Input, any> ? Input : never
+export type OutputOf<One> = One extends Operation<any, infer Output> ? Output : never
+
+type Parameters = Readonly<Record<string, unknown>>
+
+export interface OperationRequest {
+  readonly url: string
+  readonly method: string
+  readonly body: string | undefined
+}
+
+/** Sorts the parameters into path, query and body. */
+export const requestOf = (baseUrl: string, { method, path, query }: Operation, input: Parameters): OperationRequest => {
+  const rest = new Map(Object.entries(input).filter(([, value]) => value !== undefined))
+  const take = (name: string) => {
+    const value = rest.get(name)
+    rest.delete(name)
+    return value
+  }
+  const filled = path.replaceAll(/\{(\w+)\}/g, (_, name: string) => encodeURIComponent(String(take(name) ?? "")))
+  const names = method === "GET" || method === "DELETE" ? [...rest.keys()] : query
+  const search = names.flatMap((name) => pairsOf(name, take(name))).join("&")
+  const hasBody = method !== "GET" && rest.size > 0
+  return {
+    url: `${baseUrl.replace(/\/$/, "")}${filled}${search && `?${search}`}`,
+    method,
+    body: hasBody ? JSON.stringify(Object.fromEntries(rest)) : undefined,
+  }
+}
+
+/** Lists repeat their name, records put their keys in brackets behind it. */
+const pairsOf = (name: string, value: unknown): readonly string[] => {
+  if (value === undefined || value === null) return []
+  if (Array.isArray(value)) return value.flatMap((each) => pairsOf(name, each))
+  if (typeof value === "object") return Object.entries(value).flatMap(([key, each]) => pairsOf(`${name}[${key}]`, each))
+  return [`${encodeURIComponent(name)}=${encodeURIComponent(String(value))}`]
+}

@@ -1,0 +1,69 @@
+import { type ClientSettings, defaultBaseUrl, headersOf } from "./ClientSettings.ts"
+import { type Operation, requestOf } from "./Operation.ts"
+
+export interface CallOptions {
+  /** Has failures thrown, in place of answering them. */
+  readonly throwOnError?: boolean
+  readonly signal?: AbortSignal
+  readonly headers?: Readonly<Record<string, string>>
+}
+
+export type CallResult<Output> = { readonly request: Request; readonly response: Response } & (
+  | { readonly data: Output; readonly error?: undefined }
+  | { readonly data?: undefined; readonly error: EngineError }
+)
+
+/** The engine refused a request, or failed at it. */
+export class EngineError extends Error {
+  override readonly name = "EngineError"
+  readonly status: number
+  /** What the engine answered, decoded if it was JSON. */
+  readonly body: unknown
+
+  constructor(status: number, body: unknown) {
+    super(messageIn(body) ?? `The engine answered with status ${status}`)
+    this.status = status
+    this.body = body
+  }
+}
+
+const messageIn = (body: unknown): string | undefined => {
+  if (typeof body === "string") return body.trim().slice(0, 1000) || undefined
+  const { message, data } = (body ?? {}) as { readonly message?: unknown; readonly data?: unknown }
+  if (typeof message === "string" && message) return message
+  return typeof data === "object" && data !== null ? messageIn(data) : undefined
+}
+
+export const callEngine = async <Output>(
+  settings: ClientSettings,
+  operation: Operation<any, Output>,
+  input: Readonly<Record<string, unknown>> = {},
+  { throwOnError = false, signal, headers }: CallOptions = {},
+): Promise<CallResult<Output>> => {
+  const { url, method, body } = requestOf(settings.baseUrl ?? defaultBaseUrl, operation, input)
+  const all = headersOf(settings)
+  for (const [name, value] of Object.entries(headers ?? {})) all.set(name, value)
+  if (body !== undefined) all.set("content-type", "application/json")
+  const request = new Request(url, {
+    method,
+    headers: all,
+    ...(body !== undefined && { body }),
+    ...(signal && { signal }),
+  })
+  const response = await (settings.fetch ?? fetch)(request)
+  const content = await contentOf(response)
+  if (response.ok) return { data: content as Output, request, response }
+  const error = new EngineError(response.status, content)
+  if (throwOnError) throw error
+  return { error, request, response }
+}
+
+const contentOf = async (response: Response): Promise<unknown> => {
+  const text = await response.text()
+  if (text === "") return {}
+  try {
+    return JSON.parse(text) as unknown
+  } catch {
+    return text
+  }
+}
