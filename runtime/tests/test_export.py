@@ -1,10 +1,12 @@
 import os
 import signal
+import subprocess
+import sys
 import unittest
 from unittest.mock import patch
 
-from . import HERE
-from .deck import Deck
+from . import HERE, SCRIPTS
+from .deck import NAMES, Deck
 from .project import Project, deck_of, page
 from .script import run_apart
 
@@ -87,6 +89,17 @@ class Export(unittest.TestCase):
         self.assertIn("先问好", "".join(deck.part("ppt/notesSlides/notesSlide2.xml").itertext()))
         self.assertNotIn("ppt/notesSlides/notesSlide1.xml", deck.names)
 
+    def test_a_damaged_installation_is_no_finding_about_pages(self):
+        for script in ("svg_to_pptx.py", "svg_quality_checker.py"):
+            words = (
+                "--quick-generate",
+                *(("-o", "a.pptx") if "to" in script else ("--stage", "final", "--format", "ppt169")),
+            )
+            # Without the folder of installed packages there is no reader of XML.
+            command = [sys.executable, "-S", "-B", SCRIPTS / script, HERE, *words]
+            result = subprocess.run(command, capture_output=True, text=True)
+            self.assertEqual((result.returncode, result.stderr.count("\n")), (2, 1))
+
     def test_attribution_holds(self):
         self.assertEqual(Project(self).run("attribution_guard.py").returncode, 0)
 
@@ -110,12 +123,12 @@ class Pages(unittest.TestCase):
                 self.assertEqual(decks[0], decks[1])
                 self.assertEqual(project.report("first")["quality"]["categories"]["blocking"]["issues"], [])
 
-    def test_the_background_can_not_be_dragged_away(self):
-        deck = deck_of(self, '<rect width="1280" height="720" fill="#102030"/><rect width="5" height="5"/>')
-        self.assertEqual(len(deck.find("//p:bg")), 1)
-        self.assertEqual(len(deck.find("//p:sp")), 1)
-
-    def test_a_page_without_a_background_is_white_among_dark_ones(self):
+    def test_the_background_of_most_slides_is_that_of_the_master(self):
         dark = '<rect width="1280" height="720" fill="#102030"/>'
-        deck = deck_of(self, dark, dark, "<text>Paper</text>")
-        self.assertEqual([deck.colors(deck.find("//p:bg", slide)[0]) for slide in (1, 3)], [["102030"], ["FFFFFF"]])
+        deck = deck_of(self, dark + '<rect width="5" height="5"/>', dark, "<text>Paper</text>")
+        # It can't be dragged away, and nothing of the drawing is left in its place.
+        self.assertEqual(len(deck.find("//p:sp")), 1)
+        master = deck.part("ppt/slideMasters/slideMaster1.xml").find(".//p:bg", NAMES)
+        self.assertEqual(deck.colors(master), ["102030"])
+        grounds = [[deck.colors(ground) for ground in deck.find("//p:bg", slide)] for slide in (1, 2, 3)]
+        self.assertEqual(grounds, [[], [], [["FFFFFF"]]])

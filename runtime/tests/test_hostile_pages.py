@@ -1,8 +1,12 @@
 import os
+import re
+import tempfile
 import unittest
 import zlib
+from contextlib import suppress
 
 from .project import Project, page
+from .script import run_apart
 
 NESTED = 100_000
 
@@ -51,6 +55,64 @@ class HostilePages(unittest.TestCase):
                     export_project(project.path, project.path / "deck.pptx")
                 self.assertLess(len(str(refused.exception)), 200)
 
+    def test_hold_megabytes_of_junk_without_end(self):
+        from dazlib.svg.document import Document
+        from dazlib.svg.length import angle, length, numbers
+        from dazlib.svg.matrix import parse_transform
+        from dazlib.svg.path import parse_path, parse_points
+        from dazlib.svg.style import ROOT_STYLE
+        from dazlib.svg.stylesheet import Stylesheet, parse_declarations
+        from dazlib.svg.unreadable import UnreadablePage
+
+        readers = {
+            "a style sheet": lambda junk: Stylesheet([junk, f"a{{{junk}", f"{junk}{{a:b}}"]),
+            "declarations": parse_declarations,
+            "a font": lambda junk: ROOT_STYLE.child({"--a": junk, "font": f"12px/{junk}", "fill": f"var(--a){junk}"}),
+            "a weight": lambda junk: ROOT_STYLE.child({"font-weight": junk}).weight,
+            "lengths": lambda junk: [read(f"1{junk}!") for read in (length, numbers, angle)],
+            "a transform": parse_transform,
+            "a path": lambda junk: parse_path(f"M0 0A{junk}"),
+            "points": lambda junk: parse_points(junk, True),
+            "a page": lambda junk: Document(page(f"<style>{junk}</style>").encode()),
+        }
+        pieces = (
+            "a",
+            "1",
+            " ",
+            "a(",
+            "{",
+            "}",
+            "/*",
+            ";",
+            "(;",
+            ":",
+            "@",
+            "[a=",
+            "1.",
+            "1e",
+            ",",
+            ">",
+            "var(--a)",
+            "-",
+        )
+
+        def read_all() -> None:
+            for read in readers.values():
+                for piece in pieces:
+                    with suppress(UnreadablePage):
+                        read(piece * (300_000 // len(piece)))
+            os._exit(0)
+
+        self.assertEqual(run_apart(read_all), 0)
+
+    def test_end_also_in_the_midst_of_one_long_call(self):
+        from dazlib.command import FAILURE, run
+
+        with tempfile.TemporaryFile() as errors:
+            endless = "a" * 99
+            code = run_apart(lambda: run(lambda _: re.match("(a+)+!", endless), 0.5), errors=errors.fileno())
+            self.assertEqual((code, os.pread(errors.fileno(), 999, 0)), (FAILURE, b"the work takes too long\n"))
+
     def test_may_paint_lines_with_patterns_and_blur_beyond_measure(self):
         pattern = '<pattern id="p" width="{}" height="40" patternUnits="{}"><rect width="9" height="9"/></pattern>'
         line = '<line x1="2" y1="9" x2="30" y2="9" stroke="url(#p)"/>'
@@ -75,6 +137,7 @@ class HostilePages(unittest.TestCase):
             "../images/huge.png",
             "../images/zip.png",
             "data:image/png;base64,####",
+            "a/" * 300_000,
         )
         pictures = "".join(f'<image width="9" height="9" href="{reference}"/>' for reference in references)
         project = Project(self, page(pictures), huge_png=png(60_000, 60_000), zip_png=b"PK\x03\x04" + bytes(100))

@@ -5,7 +5,9 @@ import zipfile
 
 from lxml import etree
 
-from .deck import NAMES
+from dazlib.native.number_text import formatted
+
+from .deck import NAMES, Deck
 from .project import deck_of
 
 
@@ -30,6 +32,29 @@ def column_chart(values: list[float], extra: str = "", unit: float = 10) -> str:
         "series": [{"name": "Sales", "values": values}],
     }
     return marked("chart", data, bars + extra)
+
+
+def line_chart(values: list[float], names: dict[int, str] | None = None, extra: str = "") -> str:
+    """A line from x = 100 on, with a point every 50 pixels. Its axis has labels from 0 to 40."""
+    points = " ".join(f"{100 + 50 * i},{400 - 5 * value}" for i, value in enumerate(values))
+    end = 50 + 50 * len(values)
+    axis = "".join(
+        f'<line x1="100" y1="{400 - 5 * tick}" x2="{end}" y2="{400 - 5 * tick}" stroke="#E2E8F0"/>'
+        f'<text x="90" y="{404 - 5 * tick}" text-anchor="end" font-size="12">{tick}</text>'
+        for tick in range(0, 41, 10)
+    )
+    categories = [f"M{i + 1}" for i in range(len(values))]
+    labels = "".join(
+        f'<text x="{100 + 50 * i}" y="420" text-anchor="middle" font-size="12">{name}</text>'
+        for i, name in (dict(enumerate(categories)) if names is None else names).items()
+    )
+    data = {"type": "line", "categories": categories, "series": [{"name": "Users", "values": values}]}
+    line = f'<polyline points="{points}" fill="none" stroke="#FF0000" stroke-width="3"/>'
+    return marked("chart", data, axis + line + labels + extra)
+
+
+def part(deck: Deck) -> etree._Element:
+    return deck.part("ppt/charts/chart1.xml")
 
 
 class Charts(unittest.TestCase):
@@ -60,17 +85,113 @@ class Charts(unittest.TestCase):
 
     def test_take_their_scale_from_the_drawing_and_leave_what_they_do_not_explain(self):
         deck = deck_of(self, column_chart([10, 20, 30], '<text x="300" y="90">A remark</text>'))
-        chart = deck.part("ppt/charts/chart1.xml")
         frame = deck.find("//p:graphicFrame/p:xfrm/*")
         top, height = int(frame[0].get("y")) / 9525, int(frame[1].get("cy")) / 9525
-        layout = {entry.tag.split("}")[1]: entry.get("val") for entry in chart.find(".//c:manualLayout", NAMES)}
-        low, high = (float(chart.find(f".//c:valAx//c:{name}", NAMES).get("val")) for name in ("min", "max"))
-        bottom = top + height * (float(layout["y"]) + float(layout["h"]))
-        # One unit is still ten pixels high, and zero still lies at 400.
-        self.assertAlmostEqual(height * float(layout["h"]) / (high - low), 10, 1)
-        self.assertAlmostEqual(bottom + 10 * low, 400, 0)
-        self.assertEqual(chart.xpath("//c:gapWidth/@val", namespaces=NAMES), ["67"])
+        layout = {entry.tag.split("}")[1]: entry.get("val") for entry in part(deck).find(".//c:manualLayout", NAMES)}
+        # The office program leaves room above the highest value: it ends this axis at 32.
+        self.assertEqual(part(deck).xpath("//c:valAx//c:majorUnit/@val", namespaces=NAMES), ["2.0"])
+        self.assertAlmostEqual(height * float(layout["h"]) / 32, 10, 1)
+        self.assertAlmostEqual(top + height * (float(layout["y"]) + float(layout["h"])), 400, 0)
+        self.assertEqual(part(deck).xpath("//c:gapWidth/@val", namespaces=NAMES), ["67"])
         self.assertEqual(deck.paragraphs(), ["A remark"])
+
+    def test_values_may_lie_beyond_the_drawn_labels_and_later_ones_beyond_all(self):
+        ticks = "".join(
+            f'<text x="90" y="{404 - 20 * tick}" text-anchor="end" font-size="12">{tick}</text>' for tick in (0, 4, 8)
+        )
+        dots = "".join(f'<circle cx="{100 + 40 * x}" cy="{400 - 20 * y}" r="5"/>' for x, y in ((1, 2), (3, 9), (6, 7)))
+        places = "".join(
+            f'<text x="{100 + 40 * x}" y="424" text-anchor="middle" font-size="12">{x}</text>' for x in (0, 2, 4)
+        )
+        data = {"type": "scatter", "categories": [1, 3, 6], "series": [{"name": "s", "values": [2, 9, 7]}]}
+        for name, drawing in (
+            ("bars", column_chart([3, 9.3, 5], ticks, 20)),
+            ("a line", line_chart([12, 47, 20])),
+            ("dots", marked("chart", data, ticks + places + dots)),
+        ):
+            with self.subTest(name):
+                deck = deck_of(self, drawing)
+                self.assertEqual(part(deck).xpath("(//c:valAx)[last()]//c:max", namespaces=NAMES), [])
+                self.assertEqual(deck.paragraphs(), [])
+
+    def test_a_line_may_begin_on_its_axis(self):
+        deck = deck_of(self, line_chart([12, 30, 20, 35]))
+        self.assertEqual(part(deck).xpath("//c:crossBetween/@val", namespaces=NAMES), ["midCat"])
+        self.assertEqual(part(deck).xpath("//c:tickLblPos/@val", namespaces=NAMES), ["low", "nextTo"])
+        self.assertEqual((len(deck.find("//p:sp | //p:cxnSp")), deck.paragraphs()), (0, []))
+
+    def test_axes_name_as_many_categories_as_are_drawn(self):
+        values = [10 + i for i in range(12)]
+        deck = deck_of(self, line_chart(values, {i: f"M{i + 1}" for i in range(0, 12, 3)}))
+        self.assertEqual(part(deck).xpath("//c:tickLblSkip/@val", namespaces=NAMES), ["3"])
+        self.assertEqual(deck.paragraphs(), [])
+        # Names cut short are none of the data, so they stay texts.
+        deck = deck_of(self, line_chart(values, {i: "JFMAMJJASOND"[i] for i in range(12)}))
+        self.assertEqual(deck.paragraphs(), [*"JFMAMJJASOND"])
+
+    def test_single_values_can_have_labels_and_dots_of_their_own(self):
+        end = '<circle cx="250" cy="225" r="5" fill="#FF0000"/><text x="250" y="212" text-anchor="middle">35%</text>'
+        deck = deck_of(self, line_chart([12, 30, 20, 35], extra=end))
+        self.assertEqual(list(deck.faults()), [])
+        self.assertEqual(part(deck).xpath("//c:dLbl/c:idx/@val | //c:dPt/c:idx/@val", namespaces=NAMES), ["3", "3"])
+        self.assertEqual(deck.paragraphs(), [])
+
+    def test_bars_drawn_by_eye_are_as_long_as_their_values_and_keep_their_labels(self):
+        heights = (100, 160, 150)
+        bars = "".join(
+            f'<rect x="{120 + 100 * i}" y="{400 - height}" width="60" height="{height}" fill="#AA00AA"/>'
+            f'<text x="{150 + 100 * i}" y="{392 - height}" text-anchor="middle">{value}M</text>'
+            f'<text x="{150 + 100 * i}" y="420" text-anchor="middle">{"abc"[i]}</text>'
+            for i, (height, value) in enumerate(zip(heights, (23, 31, 28)))
+        )
+        data = {"type": "column", "categories": [*"abc"], "series": [{"name": "s", "values": [23, 31, 28]}]}
+        deck = deck_of(self, marked("chart", data, bars))
+        self.assertEqual(part(deck).xpath("//c:dLbls/c:numFmt/@formatCode", namespaces=NAMES), ['0"M"'])
+        self.assertEqual(part(deck).xpath("//c:valAx/c:delete/@val", namespaces=NAMES), ["1"])
+        self.assertEqual(deck.paragraphs(), [])
+
+    def test_lying_bars_keep_their_axis_at_the_foot(self):
+        bars = "".join(
+            f'<text x="90" y="{120 + 60 * i}" text-anchor="end">{name}</text>'
+            f'<rect x="100" y="{100 + 60 * i}" width="{value * 10}" height="30"/>'
+            for i, (name, value) in enumerate([("North", 25), ("South", 12)])
+        )
+        ticks = "".join(f'<text x="{100 + 10 * k}" y="240" text-anchor="middle">{k}</text>' for k in (0, 10, 20, 30))
+        series = [{"name": "Sales", "values": [25, 12]}]
+        data = {"type": "bar", "categories": ["North", "South"], "series": series}
+        axis = part(deck_of(self, marked("chart", data, bars + ticks))).find(".//c:valAx", NAMES)
+        # The first category is at the top, so the foot lies beyond the last.
+        self.assertEqual(
+            [axis.find(f"c:{name}", NAMES).get("val") for name in ("crosses", "tickLblPos")], ["max", "nextTo"]
+        )
+
+    def test_a_drawn_legend_becomes_their_own_unless_something_stands_in_it(self):
+        bars = "".join(
+            f'<rect x="{120 + 100 * i + 30 * j}" y="{400 - 10 * v}" width="28" height="{10 * v}" fill="#{color}"/>'
+            for j, (values, color) in enumerate((((10, 12), "112233"), ((5, 8), "445566")))
+            for i, v in enumerate(values)
+        )
+        names = '<text x="149" y="420" text-anchor="middle">a</text><text x="249" y="420" text-anchor="middle">b</text>'
+        legend = "".join(
+            f'<rect x="100" y="{100 + 20 * i}" width="12" height="12" fill="#{color}"/>'
+            f'<text x="118" y="{111 + 20 * i}" font-size="13">{name}</text>'
+            for i, (name, color) in enumerate((("one", "112233"), ("two", "445566")))
+        )
+        series = [{"name": "one", "values": [10, 12]}, {"name": "two", "values": [5, 8]}]
+        data = {"type": "column", "categories": ["a", "b"], "series": series}
+        value = '<text x="170" y="111" font-size="13">44%</text>'
+        for extra, left in (("", []), (value, ["one", "two", "44%"])):
+            deck = deck_of(self, marked("chart", data, bars + names + legend + extra))
+            self.assertEqual((len(part(deck).findall(".//c:legend", NAMES)), deck.paragraphs()), (int(not left), left))
+
+    def test_tell_their_data_to_people_who_do_not_see_them(self):
+        deck = deck_of(
+            self, column_chart([10, 20]) + '<g id="own" aria-label="As told">' + column_chart([1, 2]) + "</g>"
+        )
+        self.assertEqual(deck.find("//p:graphicFrame//p:cNvPr/@descr")[0], "Column chart. Sales: Q1 10, Q2 20")
+        rows = marked("table", {"rows": [["地区", "销量"], ["华东", "5"]]})
+        told = deck_of(self, rows).find("//p:graphicFrame//p:cNvPr/@descr")
+        self.assertEqual(told, ["2 行 2 列的表格：地区，销量"])
 
     def test_bars_on_top_of_each_other_are_stacked(self):
         bars = "".join(
@@ -87,7 +208,6 @@ class Charts(unittest.TestCase):
         )
         chart = deck.part("ppt/charts/chart1.xml")
         self.assertEqual(chart.xpath("//c:grouping/@val | //c:overlap/@val", namespaces=NAMES), ["stacked", "100"])
-        self.assertEqual(chart.xpath("//c:valAx//c:max/@val", namespaces=NAMES), ["20"])
 
     def test_labels_that_no_office_axis_could_place_stay_texts(self):
         bars = "".join(
@@ -112,6 +232,7 @@ class Charts(unittest.TestCase):
             ([12400, 9800], ["12.4k", "9.8k"], '0.0,"k"'),
             ([3, 1200], ["€3", "€1,200"], '"€"#,##0'),
             ([4, 7.5], ["+4.0", "+7.5"], "+0.0;-0.0;0.0"),
+            ([5, 7.5], ["5 t", "7.5 t"], 'General" t"'),
         ):
             with self.subTest(texts):
                 height = 200 / max(values)
@@ -122,6 +243,7 @@ class Charts(unittest.TestCase):
                 deck = deck_of(self, column_chart(values, labels, height))
                 formats = deck.part("ppt/charts/chart1.xml").xpath("//c:dLbls/c:numFmt/@formatCode", namespaces=NAMES)
                 self.assertEqual((formats, deck.paragraphs()), ([code], []))
+                self.assertEqual([formatted(value, code) for value in values], texts)
 
     def test_lines_may_have_gaps(self):
         names = "".join(
@@ -156,6 +278,34 @@ class Charts(unittest.TestCase):
         self.assertEqual(deck.colors(deck.part("ppt/charts/chart1.xml").find(".//c:ser/c:spPr", NAMES))[0], "AA00AA")
         self.assertEqual(deck.paragraphs(), ["A heading"])
         self.assertEqual(len(deck.find("//p:sp")), 2)
+
+    def test_labels_have_only_places_that_powerpoint_knows(self):
+        for kind, known in (
+            ("column", {"outEnd"}),
+            ("line", {"t"}),
+            ("scatter", {"t"}),
+            ("area", set()),
+            ("pie", set()),
+            ("doughnut", set()),
+        ):
+            data = {"type": kind, "categories": [1, 2], "series": [{"name": "S", "values": [3, 4]}]}
+            deck = deck_of(
+                self, marked("chart", data, '<text x="200" y="200">3 t</text><text x="300" y="300">4 t</text>')
+            )
+            with self.subTest(kind):
+                self.assertEqual(part(deck).xpath("//c:dLbls/c:showVal/@val", namespaces=NAMES), ["1"])
+                self.assertEqual(set(part(deck).xpath("//c:dLblPos/@val", namespaces=NAMES)), known)
+
+    def test_a_line_with_a_ground_below_it_is_an_area_too(self):
+        ground = '<path d="M100 400V340L150 250L200 300V400Z" fill="#FFDDDD"/>'
+        deck = deck_of(self, line_chart([12, 30, 20]).replace("<polyline", ground + "<polyline"))
+        self.assertEqual(list(deck.faults()), [])
+        cells = [
+            part(deck).xpath(f"//c:{kind}/c:ser/c:val//c:f/text()", namespaces=NAMES)
+            for kind in ("areaChart", "lineChart")
+        ]
+        self.assertEqual(cells[0], cells[1])
+        self.assertEqual(len(deck.find("//p:sp")), 0)
 
     def test_every_kind_is_valid_with_and_without_a_drawing(self):
         for kind in ("bar", "column", "line", "pie", "area", "doughnut", "scatter"):
@@ -197,13 +347,37 @@ class Tables(unittest.TestCase):
         self.assertEqual(fills, [["DDEEFF"]] * 2)
         self.assertEqual([deck.colors(line) for line in deck.find("//a:lnB[a:solidFill]")], [["FF0000"]] * 2)
 
+    def test_keep_given_widths_and_the_rules_under_merged_headers(self):
+        rows = [[{"text": ""}, {"text": "2024", "colspan": 2}], ["Region", "H1", "H2"], ["North", "1", "2"]]
+        words = ((220, 120, "2024"), (110, 160, "Region"), (210, 160, "H1"), (310, 160, "H2"))
+        words += ((110, 200, "North"), (210, 200, "1"), (310, 200, "2"))
+        texts = "".join(f'<text x="{x}" y="{y}">{text}</text>' for x, y, text in words)
+        frame = '<rect x="100" y="100" width="300" height="120" fill="none" stroke="#000000"/>'
+        rule = '<line x1="205" y1="140" x2="395" y2="140" stroke="#FF0000"/>'
+        deck = deck_of(self, marked("table", {"rows": rows, "widths": [2, 3, 1]}, frame + texts + rule))
+        self.assertEqual([round(int(width) / 9525) for width in deck.find("//a:gridCol/@w")], [100, 150, 50])
+        red = [
+            line.getparent().getparent()
+            for line in deck.find("//a:lnB[a:solidFill]")
+            if deck.colors(line) == ["FF0000"]
+        ]
+        self.assertEqual(["".join(cell.itertext()) for cell in red], ["2024"])
+
+    def test_never_hide_the_badge_behind_a_word(self):
+        badge = '<rect x="115" y="160" width="60" height="30" rx="15" fill="#00AA00"/>'
+        row = '<rect x="100" y="150" width="400" height="50" fill="#EEEEEE"/>'
+        deck = deck_of(self, marked("table", {"rows": self.ROWS}, row + badge + self.drawing()))
+        order = [thing.tag.split("}")[1] for thing in deck.find("//p:sp | //p:graphicFrame")]
+        self.assertEqual(order, ["sp", "sp", "graphicFrame"])
+        self.assertEqual([deck.colors(fill) for fill in deck.find("//a:tcPr/a:solidFill")], [["DDEEFF"]] * 2)
+
     def test_are_never_part_of_a_group(self):
         card, remark = '<rect x="90" y="90" width="420" height="320" rx="9"/>', '<text x="300" y="380">A remark</text>'
         table = marked("table", {"rows": self.ROWS}, card + self.drawing() + remark * 2)
         deck = deck_of(self, f'<g id="outer"><path d="M0 0H9V9"/>{table}</g>')
         things = deck.find("/p:sld/p:cSld/p:spTree/*[*/p:cNvPr[@id > 1]]")
         self.assertEqual([thing.tag.split("}")[1] for thing in things], ["grpSp", "graphicFrame", "grpSp"])
-        self.assertEqual(deck.named("it").tag.split("}")[1], "graphicFrame")
+        self.assertEqual(deck.find("//p:graphicFrame//p:cNvPr/@name"), ["it"])
 
     def test_merge_cells(self):
         rows = [[{"text": "Both", "colspan": 2}], [{"text": "Tall", "rowspan": 2}, {"text": "a"}], [{"text": "b"}]]

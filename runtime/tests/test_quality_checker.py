@@ -76,7 +76,8 @@ class FinalCheck(unittest.TestCase):
     def test_the_sample_projects_hold_no_errors(self):
         report = Project(self).write("report.json", b"")
         for sample in SAMPLES:
-            options = ("--json-output", report, "--format", sample.name, "--stage", "final", GENERATED)
+            canvas = sample.name.partition("-")[0]
+            options = ("--json-output", report, "--format", canvas, "--stage", "final", GENERATED)
             result = Project(self).run(CHECKER, *options, sample)
             with self.subTest(sample.name):
                 self.assertEqual(0, result.returncode)

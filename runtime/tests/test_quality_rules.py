@@ -42,7 +42,7 @@ STRUCTURE = tuple(Fault(ERROR, "svg-structure", message, content) for message, c
     ("element or attribute is not allowed: onClick on <g>", module('<g onClick="f()"/>')),
     ("element or attribute is not allowed: javascript link on <a>", '<a href=" java&#10;script:f()"/>'),
     ('duplicate id "twice"', '<defs><path id="twice"/><path id="twice"/></defs>'),
-    ("more than 500 editable elements", module('<text x="100" y="200">a</text>' * 500)),
+    ("more than 500 editable elements", module('<rect x="100" y="100" width="9" height="9"/>' * 500)),
     ('<text> "a b" is longer than 10000 characters', module(f'<text x="100" y="200">a{" " * 10_000}b</text>')),
     ('<br> in <text> "Onetwo" isn\'t shown: write a <tspan>', module('<text x="100" y="200">One<br/>two</text>')),
     ('fill="url(#sky)" names nothing on this page', module('<path d="M100 100h9v9z" fill="url(#sky)"/>' * 2)),
@@ -132,6 +132,11 @@ RECOMMENDATIONS = tuple(Fault(WARNING, "converter-canonical-form", f"Converter r
                         for what, content in (
     ("<path>: the blend mode", module('<path d="M100 100h90v90z" style="mix-blend-mode: multiply"/>')),
     ("<rect> width should be a plain number", '<rect width="100%" height="720"/>'),
+    ("no text is plainly the title", module("".join(
+        f'<text x="{x}" y="200">Chapter {x}</text>' for x in (100, 300, 500)))),
+    ('<text> "Vantelo Group" and 2 more become a box each', module("".join(
+        f'<text x="100" y="{y}" font-size="{size}">{text}</text>' for text, y, size in (
+            ("Where we are", 140, 30), ("Vantelo Group", 200, 16), ("Musterstraße 12", 222, 16), ("Berlin", 244, 16))))),
 ))
 UNREADABLE = {
     "Research & development": '<text>Research &"; write every & in texts as &amp;',

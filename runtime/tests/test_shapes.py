@@ -167,3 +167,23 @@ class Shapes(unittest.TestCase):
         media = sorted(name for name in deck.names if "/media/" in name)
         self.assertEqual(len(media), 2)
         self.assertEqual(max(Image.open(io.BytesIO(deck.archive.read(name))).width for name in media), 4000)
+
+    def test_words_in_the_middle_of_a_shape_are_written_into_it(self):
+        box = '<rect id="box" x="100" y="100" width="200" height="80" fill="#EEEEEE"/>'
+        middle = '<text x="200" y="{}" text-anchor="middle" font-family="Arial" font-size="{}">{}</text>'
+        one, two = middle.format(145, 15, "Start"), middle.format(136, 17, "Order") + middle.format(158, 12, "2 hours")
+        for content, paragraphs in (
+            (f'<g id="step">{box}{one}</g>', ["Start"]),
+            (f'<g id="step">{box}{two}</g>', ["Order", "2 hours"]),
+            # A card, on which texts are things of their own.
+            (f'<g id="step">{box}{middle.format(120, 15, "Head")}</g>', None),
+            (f'<g id="step">{box}<circle cx="120" cy="140" r="9"/>{one}</g>', None),
+        ):
+            with self.subTest(paragraphs, content=content):
+                deck = deck_of(self, content)
+                self.assertEqual(list(deck.faults()), [])
+                self.assertEqual(deck.find("//p:spTree/*/*/p:cNvPr/@name"), ["step"])
+                self.assertEqual(len(deck.find("//p:grpSp")), int(paragraphs is None))
+                if paragraphs:
+                    self.assertEqual(deck.paragraphs(), paragraphs)
+                    self.assertEqual(deck.find("//a:bodyPr/@anchor"), ["ctr"])

@@ -9,11 +9,9 @@ def lines(*spans: str, x: int = 100) -> str:
 
 
 class Text(unittest.TestCase):
-    def test_an_element_is_one_box_whose_lines_are_breaks_and_whose_marks_are_paragraphs(self):
-        marked = '<tspan x="100" dy="30" data-paragraph-line-break="">two</tspan>'
+    def test_an_element_is_one_box_with_its_words_as_the_page_shows_them(self):
         for content, paragraphs in (
-            (lines("Recurring revenue", "grew by a quarter"), ["Recurring revenue|grew by a quarter"]),
-            (lines("one", "more") + marked, ["one|more", "two"]),
+            (lines("Vantelo Group", "Berlin"), ["Vantelo Group|Berlin"]),
             ("\n  spread over\n  lines of source  \n", ["spread over lines of source"]),
             ("wide\u3000and\u00a0fixed", ["wide\u3000and\u00a0fixed"]),
             (
@@ -51,7 +49,7 @@ class Text(unittest.TestCase):
         for anchor in ("start", "middle", "end"):
             deck = deck_of(
                 self,
-                f'<text x="600" y="90" text-anchor="{anchor}" font-family="Arial" font-size="20">Some words</text>',
+                f'<text x="600" y="90" text-anchor="{anchor}" font-family="Arial" font-size="16">Some words</text>',
             )
             off, extent = deck.find("//p:sp//a:off/@x")[0], deck.find("//p:sp//a:ext/@cx")[0]
             places[anchor] = int(off) / 9525, (int(off) + int(extent)) / 9525
@@ -59,6 +57,10 @@ class Text(unittest.TestCase):
         self.assertAlmostEqual(places["start"][0], 600, 1)
         self.assertAlmostEqual(sum(places["middle"]) / 2, 600, 1)
         self.assertAlmostEqual(places["end"][1], 600, 1)
+
+    def test_a_number_stays_whole_before_a_shifted_unit(self):
+        deck = deck_of(self, '<text x="100" y="100" font-size="48">48.6<tspan dx="6" font-size="20">%</tspan></text>')
+        self.assertEqual(deck.find("//a:r/a:t/text()"), ["48.6", "%"])
 
     def test_styles_reach_runs_by_the_rules_of_css(self):
         rules = ":root{--ink:#112233} text{font:bold 20px Arial;fill:red} .a{fill:var(--ink)} g>.a{font-style:italic}"

@@ -12,19 +12,22 @@ from pathlib import Path
 
 sys.path.insert(0, str(Path(__file__).resolve().parent))
 
-from dazlib.canvas import canvas_named  # noqa: E402
 from dazlib.command import FINDINGS, SUCCESS, Arguments, Failure, run  # noqa: E402
-from dazlib.quality.first_page_check import check_first_page  # noqa: E402
-from dazlib.quality.project_check import check_project  # noqa: E402
 
-STAGES = {"final": check_project, "first-page": check_first_page}
+STAGES = ("final", "first-page")
 
 
 def check_generated(given: Namespace) -> int:
     """Generated pages: a whole project, or one page before it is taken into it."""
     if not given.stage or not given.format:
         raise Failure("--quick-generate needs --stage and --format")
-    summary = STAGES[given.stage](given.target, canvas_named(given.format), given.json_output)
+    # Loaded only here, so that a damaged installation ends like every other failure.
+    from dazlib.canvas import canvas_named
+    from dazlib.quality.first_page_check import check_first_page
+    from dazlib.quality.project_check import check_project
+
+    check = check_project if given.stage == "final" else check_first_page
+    summary = check(given.target, canvas_named(given.format), given.json_output)
     if given.json:
         print(json.dumps(summary._asdict()))
     return FINDINGS if summary.errors else SUCCESS

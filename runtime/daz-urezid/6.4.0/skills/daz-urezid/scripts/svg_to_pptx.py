@@ -10,7 +10,13 @@ from pathlib import Path
 sys.path.insert(0, str(Path(__file__).resolve().parent))
 
 from dazlib.command import SUCCESS, Arguments, Failure, run  # noqa: E402
-from dazlib.export import export_project  # noqa: E402
+
+
+def export_quickly(folder: Path, output: Path) -> None:
+    # Loaded only here, so that a damaged installation ends like every other failure.
+    from dazlib.export import export_project
+
+    export_project(folder, output)
 
 
 def main(words: Sequence[str]) -> int:
@@ -21,7 +27,7 @@ def main(words: Sequence[str]) -> int:
         "--quick-generate",
         action="store_const",
         dest="export",
-        const=export_project,
+        const=export_quickly,
         help="convert all pages, with native charts and tables",
     )
     arguments.add_argument("-o", dest="output", type=Path, required=True, metavar="DECK.pptx")

@@ -6,10 +6,11 @@ itself ends with 1 after an uncaught exception, so nothing may get past `run`.
 import argparse
 import os
 import sys
-import threading
 import traceback
 from collections.abc import Callable, Sequence
 from pathlib import Path
+
+from .time_limit import limit_time
 
 SUCCESS, FINDINGS, FAILURE = 0, 1, 2
 
@@ -33,9 +34,7 @@ def run(main: Callable[[Sequence[str]], int], longest_seconds: float = 150.0) ->
 
     `longest_seconds` lies below the application's own limit: a script that ends itself can say why.
     """
-    watch = threading.Timer(longest_seconds, _give_up)
-    watch.daemon = True
-    watch.start()
+    limit_time(longest_seconds, FAILURE)
     for stream in (sys.stdout, sys.stderr):
         stream.reconfigure(encoding="utf-8", errors="replace", newline="\n")
     try:
@@ -51,10 +50,6 @@ def run(main: Callable[[Sequence[str]], int], longest_seconds: float = 150.0) ->
         code = _end_with(f"internal fault: {type(error).__name__} in {_place(error)}")
     # Skips the interpreter's own farewell, which frees a large deck piece by piece.
     os._exit(code)
-
-
-def _give_up() -> None:
-    os._exit(_end_with("the work takes too long"))
 
 
 def _end_with(message: str) -> int:

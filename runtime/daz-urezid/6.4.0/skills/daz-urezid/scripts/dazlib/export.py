@@ -6,10 +6,13 @@ from typing import Any
 
 from .canvas import CANVASES, Canvas
 from .command import Failure
+from .completeness import missing
 from .drawing.draw import draw_page
 from .drawing.media import Pictures
 from .fingerprint import fingerprint
 from .issue import Issue, category
+from .page_notes import written_notes
+from .page_role import page_role
 from .pptx.deck import Slide, deck_file
 from .project_file import FileRefused, read_project_file
 from .quality.page_check import CheckedPage, check_page
@@ -29,16 +32,18 @@ def export_project(project: Path, output: Path) -> None:
     canvas = canvas_of(documents)
     pictures = Pictures(project, project / PAGE_FOLDER)
     slides: list[Slide] = []
+    checked: list[CheckedPage] = []
     issues: list[Issue] = []
     for page, document in zip(pages, documents):
         try:
             drawing = draw_page(document, pictures, canvas)
         except UnreadablePage as error:
             raise Failure(f"{page.name}: {error}") from error
-        issues += check_page(CheckedPage(page.name, document, drawing, canvas))
-        role = document.root.get("data-pptx-page-role") or document.root.get("data-pptx-layout") or ""
-        slides.append(Slide(drawing, role, _notes(project, page)))
+        checked.append(CheckedPage(page.name, document, drawing, canvas))
+        issues += check_page(checked[-1])
+        slides.append(Slide(drawing, page_role(document.root), _notes(project, page) or written_notes(document.root)))
     deck = deck_file(canvas, slides)
+    issues += missing(deck, checked)
     replace_file(output, deck)
     write_json(
         project / "validation" / f"{output.name.removesuffix('.pptx')}.report.json",

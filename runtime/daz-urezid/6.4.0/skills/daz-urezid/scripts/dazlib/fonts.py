@@ -13,7 +13,7 @@ EAST_ASIAN = re.compile(
     "[\u1100-\u11ff\u2e80-\ua4cf\ua960-\ua97f\uac00-\ud7ff\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60\uffe0-\uffe6"
     "\U00020000-\U0003ffff]"
 )
-_PICTOGRAM = re.compile("[\u2600-\u27bf\U0001f000-\U0001faff]")
+_PICTOGRAM = re.compile("[\u2460-\u24ff\u2600-\u27bf\U0001f000-\U0001faff]")
 
 _east_asian_family = re.compile(
     r"CJK|YaHei|JhengHei|SimSun|SimHei|NSimSun|MingLiU|PingFang|Heiti|STSong|Songti|Kaiti|FangSong|DengXian"

@@ -4,6 +4,8 @@ import stat
 from pathlib import Path
 
 MAX_BYTES = 100 << 20
+LONGEST_PATH = 4096
+"""No system opens longer ones, but following the links in a path of megabytes would take hours."""
 
 
 class FileRefused(Exception):
@@ -12,6 +14,8 @@ class FileRefused(Exception):
 
 def read_project_file(root: Path, path: Path, limit: int = MAX_BYTES) -> bytes:
     """Reads `path` if it really lies inside `root`, links followed, and holds at most `limit` bytes."""
+    if len(str(path)) > LONGEST_PATH:
+        raise FileRefused("file not found")
     try:
         real = Path(os.path.realpath(path))
         if not real.is_relative_to(os.path.realpath(root)):

@@ -6,6 +6,7 @@ from typing import NamedTuple
 from ..canvas import Canvas
 from ..issue import Issue, recommendation
 from ..native.marked import MARK, native_items
+from ..page_role import is_opening, page_role
 from ..project_file import FileRefused
 from ..svg.document import Document, Element, UnreadablePage, href, local_name, transform, view_box, web_address
 from ..svg.length import numbers
@@ -25,8 +26,11 @@ from .outline import BasicShape, basic_shape
 from .picture import image_box, placed_picture
 from .polygon import TooManyEdges
 from .shape import shapes
-from .text_box import text_boxes, widened
-from .text_path import start_on_path
+from .text_box import text_boxes
+from .text_path import start_on_path, text_on_circle
+from .text_setting import widen
+from .title import mark_title
+from .typed_text import typed
 from .view import fitted, unit_box
 
 MOST_VISITS = 50_000
@@ -60,6 +64,12 @@ def draw_page(document: Document, pictures: Pictures, canvas: Canvas) -> Drawing
         items = drawer.children(document.root, Context(style, to_slide, style.share("opacity")))
     except RecursionError as error:
         raise UnreadablePage("elements are nested too deep") from error
+    items = typed(items)
+    mark_title(items, Box(0, 0, canvas.width, canvas.height), is_opening(page_role(document.root)))
+    for item in leaves(items):
+        # In a placeholder, lines break at the edge of the box whatever it says.
+        if isinstance(item, TextBox) and item.label.placeholder and not item.wraps:
+            widen(item, item.frame.box)
     return Drawing(items, list(dict.fromkeys(drawer.issues)))
 
 
@@ -159,13 +169,11 @@ class _Drawer:
             for child in element
             if isinstance(child.tag, str) and local_name(child) in ("title", "desc")
         )
-        index = element.get("data-pptx-idx", "")
         return Label(
             element.get("id", ""),
             element.get("aria-label") or ". ".join(filter(None, told)) or description,
             here.link,
             element.get("data-pptx-placeholder", ""),
-            int(index) if index.isascii() and index.isdecimal() and len(index) < 9 else None,
         )
 
     # Containers
@@ -176,13 +184,11 @@ class _Drawer:
         if element.get(MARK) is not None:
             items, issues = native_items(element, items, self._label(element, here))
             self.issues += issues
+        _give_room(element, items)
         if element.get("data-pptx-placeholder") and element.getparent() is self._document.root and len(items) == 1:
             # Office programs know placeholders only outside of groups.
             only = items[0]
             only.label = self._label(element, here, only.label.description)
-            room = numbers(element.get("data-pptx-bounds"))
-            if isinstance(only, TextBox) and len(room) == 4:
-                widened(only, Box(*room))
             return items
         # What was moved together belongs together; a group that only lends its style is none for people.
         belongs = element.get("id") or len(items) > 1 and here.style.get("transform")
@@ -273,11 +279,14 @@ class _Drawer:
         label = self._label(element, here)
         guide = next(element.iter("{*}textPath"), None)
         if guide is not None:
+            if curved := text_on_circle(self._document, element, guide, here, label, self._fills):
+                return [curved]
             self._approximate(element, "text on a path is drawn straight")
             here = here._replace(matrix=here.matrix @ start_on_path(self._document, guide))
         boxes = text_boxes(self._document, element, here, label, self._fills)
         if here.seen:
             boxes = [box for box in boxes if here.seen.box.overlap(box.bounds)]
+        _give_room(element, boxes)
         return _grouped(boxes, label) if len(boxes) > 1 else boxes
 
     def _image(self, element: Element, here: Context) -> list[Item]:
@@ -323,6 +332,13 @@ def _grouped(items: Sequence[Item], label: Label) -> list[Item]:
     for item in items:
         item.label = replace(item.label, name=label.name, description=item.label.description or label.description)
     return list(items)
+
+
+def _give_room(element: Element, items: Sequence[Item]) -> None:
+    """Tells a text that is alone in its element how far that reaches."""
+    room = numbers(element.get("data-pptx-bounds"))
+    if len(items) == 1 and isinstance(items[0], TextBox) and len(room) == 4:
+        items[0].room = items[0].room or Box(*room)
 
 
 def _cast(items: Sequence[Item], cast: tuple[Effect, ...]) -> None:

@@ -10,7 +10,7 @@ from ..svg.style import Style
 from .items import Blur, Effect, Glow, Shadow
 
 _css_shadow = re.compile(r"drop-shadow\(((?:[^()]|\([^()]*\))*)\)", re.I)
-_css_blur = re.compile(r"blur\(\s*([^()]*)\)", re.I)
+_css_blur = re.compile(r"blur\(([^()]*)\)", re.I)
 PLAIN = {"feMerge", "feMergeNode", "feComposite", "feBlend", "feFuncR", "feFuncG", "feFuncB", "feFuncA"}
 KNOWN = PLAIN | {"feDropShadow", "feGaussianBlur", "feOffset", "feFlood", "feColorMatrix", "feComponentTransfer"}
 

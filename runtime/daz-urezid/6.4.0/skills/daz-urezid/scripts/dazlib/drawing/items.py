@@ -1,12 +1,16 @@
 """The things on a slide: what a person would click on."""
 from collections.abc import Iterator
-from dataclasses import dataclass, field
-from typing import Any
+from dataclasses import dataclass, field, replace
+from typing import Any, NamedTuple
 
 from ..svg.color import Color
 from ..svg.path import Path
 from .geometry import Box, Frame, path_bounds, union
 from .paint import Paint, Stroke
+
+
+ANCHORS = {"start": 0.0, "middle": 0.5, "end": 1.0}
+"""Which part of a line stands before its place."""
 
 
 @dataclass(frozen=True, slots=True)
@@ -18,7 +22,6 @@ class Label:
     link: str = ""
     placeholder: str = ""
     """The kind of layout placeholder that the page wants it to be."""
-    placeholder_index: int | None = None
 
 
 @dataclass(frozen=True, slots=True)
@@ -78,6 +81,8 @@ class Shape:
     fill: Paint | None = None
     stroke: Stroke | None = None
     effects: tuple[Effect, ...] = ()
+    text: "TextBox | None" = None
+    """What is written into it."""
 
     @property
     def bounds(self) -> Box:
@@ -124,6 +129,51 @@ class Run:
     outline: Stroke | None = None
     effects: tuple[Effect, ...] = ()
     link: str = ""
+    is_page_number: bool = False
+    """Whether office programs count it anew."""
+
+    def with_text(self, text: str) -> "Run":
+        return replace(self, text=text)
+
+
+class SetLine(NamedTuple):
+    """A line of text where the page sets it. By their lines, texts can be laid out anew together."""
+
+    runs: list[Run]
+    x: float
+    """The place of its anchor."""
+    y: float
+    """Of its baseline."""
+    size: float
+    width: float
+    trailing: float
+    """The width of a blank at the end. It isn't seen, but browsers centre the line as if it were."""
+    anchor: str
+    begins_paragraph: bool
+
+    @property
+    def left(self) -> float:
+        return self.x - (self.width + self.trailing) * ANCHORS[self.anchor]
+
+    @property
+    def right(self) -> float:
+        return self.left + self.width
+
+    @property
+    def text(self) -> str:
+        return "".join(run.text for run in self.runs)
+
+
+class Bullet(NamedTuple):
+    """The mark of a list item, which belongs to the paragraph and not to its text."""
+
+    text: str
+    run: Run
+    """Its font and colour."""
+    scheme: str = ""
+    """The way of numbering; empty for a bullet that is always the same."""
+    start: int = 1
+    """The number with which the list begins."""
 
 
 @dataclass(slots=True)
@@ -137,10 +187,22 @@ class Paragraph:
     indent: float = 0.0
     """Of all lines but the first."""
     first_indent: float = 0.0
+    bullet: Bullet | None = None
+    level: int = 0
+    """How deep it lies within lists of lists."""
 
     @property
     def text(self) -> str:
         return "\n".join("".join(run.text for run in line) for line in self.lines)
+
+
+class Curve(NamedTuple):
+    """An arc of the circle in a text's frame, along which it is written. Its middle is the top or the bottom."""
+
+    is_above: bool
+    """Whether letters stand on the outside of the circle, else on the inside."""
+    sweep: float
+    """In degrees."""
 
 
 @dataclass(slots=True)
@@ -151,6 +213,13 @@ class TextBox:
     vertical: bool = False
     ink: Box | None = None
     """Where the letters are, unturned."""
+    curve: Curve | None = None
+    room: Box | None = None
+    """Where the page says that it may spread."""
+    wraps: bool = False
+    """Whether lines break at the edge of the box, too."""
+    setting: tuple[SetLine, ...] = ()
+    """Its lines as the page sets them, as long as nobody has found their paragraphs. None for text that is turned."""
 
     @property
     def bounds(self) -> Box:
@@ -186,6 +255,12 @@ class Group:
 
 
 Item = Shape | Picture | TextBox | Native | Group
+
+
+def seen(item: Item) -> Box:
+    """Where something is to be seen. The box of a text is often larger than its letters."""
+    is_known = isinstance(item, TextBox) and item.ink and (item.curve or not item.frame.turn)
+    return item.ink if is_known else item.bounds
 
 
 def leaves(items: list[Item]) -> Iterator[Item]:

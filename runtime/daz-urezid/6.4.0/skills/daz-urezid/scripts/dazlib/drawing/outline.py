@@ -3,8 +3,8 @@ import math
 from typing import NamedTuple
 
 from ..svg.document import Element, local_name
-from ..svg.length import length, numbers
-from ..svg.path import Path, parse_path, transformed
+from ..svg.length import length
+from ..svg.path import Path, parse_path, parse_points, transformed
 from ..svg.style import Style
 from .geometry import Box, path_bounds
 from .items import RECTANGLE, Outline, Preset, Shape
@@ -36,9 +36,7 @@ def basic_shape(element: Element, style: Style, page: Box) -> BasicShape | None:
             )
             path = [("M", x1, y1), ("L", x2, y2)]
         case "polyline" | "polygon" as kind:
-            points = numbers(element.get("points"))
-            path = [("L" if i else "M", points[i], points[i + 1]) for i in range(0, len(points) - 1, 2)]
-            path += [("Z",)] if kind == "polygon" and path else []
+            path = parse_points(element.get("points"), is_closed=kind == "polygon")
         case "path":
             written = style.get("d") or ""
             path = parse_path(

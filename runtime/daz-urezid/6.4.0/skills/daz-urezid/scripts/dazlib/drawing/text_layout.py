@@ -8,14 +8,13 @@ from ..fonts import font
 from ..svg.document import Document, Element, local_name, web_address
 from ..svg.length import length
 from ..svg.style import Style
+from .items import ANCHORS
 
 PARAGRAPH_MARK = "data-paragraph-line-break"
 XML_SPACE = "{http://www.w3.org/XML/1998/namespace}space"
 _blank = re.compile(r"\r\n|[ \t\r\n]")
 _blanks = re.compile(r"[ \t\r\n]+")
 """Only these collapse; wide and unbreakable blanks are characters like others."""
-ANCHORS = {"start": 0.0, "middle": 0.5, "end": 1.0}
-"""Which part of a line stands before its place."""
 WIDE_GAP = 2.0
 """From this many font sizes on, a step to the right begins a box of its own."""
 

@@ -1,6 +1,7 @@
 """A native chart: its data and its look."""
 from collections.abc import Sequence
 from dataclasses import dataclass, field
+from typing import NamedTuple
 
 from ..drawing.geometry import Box
 from ..drawing.items import Run
@@ -24,10 +25,29 @@ class Axis:
     grid: Stroke | None = None
     low: float | None = None
     high: float | None = None
+    """Limits are None where the office program may choose them."""
     step: float | None = None
     number_format: str = "General"
     reversed: bool = False
     """Whether it runs against the direction of office charts: to the right, or upwards."""
+    opposite: bool = False
+    """Whether it stands on the other side of the plot than in office charts: on the right, or at the top."""
+    every: int = 1
+    """Of so many categories one is named."""
+
+
+class ValueLabel(NamedTuple):
+    font: Run
+    number_format: str
+    is_share: bool = False
+    """Whether it shows the value's part of the whole."""
+
+
+class Legend(NamedTuple):
+    font: Run
+    box: Box | None = None
+    """Its place on the page, if it is drawn."""
+    is_row: bool = True
 
 
 @dataclass(slots=True)
@@ -36,15 +56,19 @@ class Marks:
 
     fill: Paint | None = None
     stroke: Stroke | None = None
+    outlined: bool = False
+    """Whether the stroke runs around a whole area and not only along its values."""
     smooth: bool = False
     dot: Stroke | None = None
     dot_fill: Paint | None = None
     dot_size: float = 0.0
     """The diameter of the dots on a line, 0 for none."""
+    dotted: frozenset[int] | None = None
+    """The values that have dots, if not all have."""
     points: dict[int, Paint] = field(default_factory=dict)
     """Fills of single values that differ."""
-    label: Run | None = None
-    label_format: str = "General"
+    labels: dict[int, ValueLabel] = field(default_factory=dict)
+    """Of single values."""
     label_place: str = ""
 
 
@@ -61,8 +85,11 @@ class Chart:
     overlap: float = 0.0
     first_angle: float = 0.0
     hole: float = 55.0
-    legend: Run | None = None
-    stacked: bool = False
+    legend: Legend | None = None
+    grouping: str = "clustered"
+    """Or "stacked", "percentStacked" and, for lines and areas, "standard"."""
+    starts_on_axis: bool = False
+    """Whether the first category lies where the plot begins, not half a step behind."""
 
     @property
     def colors(self) -> list[str]:
@@ -85,16 +112,16 @@ def plain_chart(data: ChartData, font: Run | None = None, colors: Sequence[Color
     for i, series in enumerate(data.series):
         color = series.color or colors[i % len(colors)]
         is_line = data.kind in ("line", "scatter")
-        marks.append(
-            Marks(None if is_line else color, Stroke(color, 2.5) if is_line else None, dot_fill=color, dot_size=7.0)
-        )
+        marks.append(Marks(None, Stroke(color, 2.5), dot_fill=color, dot_size=7.0) if is_line else Marks(color))
         if is_round:
             marks[-1].points = {point: colors[point % len(colors)] for point in range(len(data.categories))}
     return Chart(
         data,
         marks,
         None,
-        Axis(label, Stroke(Color("94A3B8"), 1.0)),
+        # The first of lying bars is read first, so it is at the top.
+        Axis(label, Stroke(Color("94A3B8"), 1.0), reversed=data.kind == "bar"),
         Axis(label, None, GRID, number_format=f"General{quoted(data.unit)}"),
-        legend=label if len(data.series) > 1 or is_round or data.legend else None,
+        grouping="clustered" if data.kind in ("bar", "column") else "standard",
+        legend=Legend(label) if len(data.series) > 1 or is_round or data.legend else None,
     )

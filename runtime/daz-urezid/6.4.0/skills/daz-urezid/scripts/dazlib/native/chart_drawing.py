@@ -33,6 +33,11 @@ class ChartDrawing:
         """The middle of its reach."""
         return box.center[0 if self.lies else 1]
 
+    def box(self, span: Sequence[float], reach: Sequence[float]) -> Box:
+        """From where to where something reaches in both directions."""
+        (x, right), (y, bottom) = (reach, span) if self.lies else (span, reach)
+        return Box(x, y, right - x, bottom - y)
+
     def take(self, items: Iterable[Item]) -> None:
         self.used += items
 
@@ -47,13 +52,18 @@ class ChartDrawing:
         taken = set(map(id, self.used))
         return [text for text in self._texts if id(text) not in taken]
 
+    @property
+    def left_shapes(self) -> list[Shape]:
+        """Shapes that aren't explained yet."""
+        taken = set(map(id, self.used))
+        return [shape for shape in self.shapes if id(shape) not in taken]
+
     def lines_across(self, start: float, end: float, levels: Sequence[float] | None = None) -> list[Shape]:
         """Unexplained lines along nearly all categories; if `levels` are given, only those that lie there."""
-        taken = set(map(id, self.used))
         found = []
-        for shape in self.shapes:
+        for shape in self.left_shapes:
             (low, high), (first, last) = self.reach(shape.bounds), self.span(shape.bounds)
-            if id(shape) in taken or high - low > THIN or not shape.stroke or last - first < 0.8 * (end - start):
+            if high - low > THIN or not shape.stroke or last - first < 0.8 * (end - start):
                 continue
             if levels is None or any(abs(self.level(shape.bounds) - level) <= 2 for level in levels):
                 found.append(shape)

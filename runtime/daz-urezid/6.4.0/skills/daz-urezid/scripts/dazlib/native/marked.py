@@ -8,6 +8,7 @@ from ..svg.document import Element
 from ..svg.length import numbers
 from .payload import InvalidPayload, payload_of, read_chart, read_table
 from .chart_reading import fit_chart
+from .description import described
 from .table import fit_table
 
 MARK = "data-pptx-replace-with"
@@ -28,7 +29,9 @@ def native_items(element: Element, drawn: Sequence[Item], label: Label) -> tuple
     declared = numbers(element.get("data-pptx-bounds"))
     bounds = Box(*declared) if len(declared) == 4 else union(part.bounds for part in parts) or Box(100, 100, 600, 360)
     fitted = fit(data, parts, bounds)
-    native = Native(Label(label.name or kind.title(), label.description), Frame(fitted.box), fitted.content)
+    native = Native(
+        Label(label.name or kind.title(), label.description or described(data)), Frame(fitted.box), fitted.content
+    )
     return [*fitted.behind, native, *fitted.before], []
 
 

@@ -1,9 +1,14 @@
 """Numbers as charts write them, and the office format that writes them alike."""
 import re
 from collections.abc import Sequence
+from decimal import ROUND_HALF_UP, Decimal
 from typing import NamedTuple
 
 _number = re.compile(r"([^\d+\-−.]*)([-−+]?)(\d{1,3}(?:,\d{3})+|\d+)(?:\.(\d+))?([^\d]*)")
+
+_section = re.compile(r'(?:[^;"]|"[^"]*")+').findall
+_quoted = re.compile('"[^"]*"')
+_digits = re.compile(r"(?P<whole>#,##0|0)(?P<places>\.0+)?(?P<thousands>,*)(?P<share>%?)").search
 
 
 class Unit(NamedTuple):
@@ -64,10 +69,46 @@ def format_of(labels: Sequence[tuple[str, float]], unit: Unit = PLAIN) -> str | 
     grouped, has_plus = (any(column) for column in zip(*((number.grouped, number.has_plus) for number in numbers)))
     if has_plus and any(number.value > 0 and not number.has_plus for number in numbers):
         return None
-    codes = {number._replace(grouped=grouped, has_plus=has_plus).format(unit) for number in numbers}
+    codes, zeros = (
+        {
+            number._replace(grouped=grouped, has_plus=has_plus).format(unit)
+            for number in numbers
+            if bool(number.value) == seen
+        }
+        for seen in (True, False)
+    )
+    if len(codes) == len(zeros) == 1 and codes != zeros and not has_plus:
+        # An axis often runs from a bare "0" to "40k".
+        code = codes.pop()
+        return f"{code};-{code};{zeros.pop()}"
+    codes |= zeros
+    if len(codes) > 1 and not grouped and not has_plus and unit == PLAIN:
+        # Such as "2.5" beside "5".
+        codes = {f"{quoted(number.before)}General{quoted(number.behind)}" for number in numbers}
+        if any(formatted(value, code) != text for text, value in labels for code in codes):
+            return None
     return codes.pop() if len(codes) == 1 else None
 
 
 def quoted(text: str) -> str:
     """Text as it stands in a number format."""
     return f'"{text.replace(chr(34), "")}"' if text else ""
+
+
+def formatted(value: float, code: str) -> str:
+    """A number as an office program writes it in one of the formats above."""
+    sections = _section(code)
+    section = sections[0]
+    if value < 0 and len(sections) > 1:
+        section, value = sections[1], -value
+    elif value == 0 and len(sections) > 2:
+        section = sections[2]
+    digits = _digits(_quoted.sub(lambda words: " " * len(words[0]), section))
+    if not digits:
+        return section.replace('"', "").replace("General", f"{value:.10g}")
+    size = 1000.0 ** len(digits["thousands"]) / (100 if digits["share"] else 1)
+    places = len(digits["places"] or ".") - 1
+    # Halves are rounded away from zero.
+    amount = Decimal(repr(value / size)).quantize(Decimal(1).scaleb(-places), ROUND_HALF_UP)
+    written = f"{amount:{',' if ',' in digits['whole'] else ''}.{places}f}{digits['share']}"
+    return (section[: digits.start()] + written + section[digits.end() :]).replace('"', "")

@@ -58,6 +58,32 @@ class ChartData:
     legend: bool = False
     unit: str = ""
 
+    @property
+    def values(self) -> list[float]:
+        """All that are given."""
+        return [value for series in self.series for value in series.values if value is not None]
+
+    @property
+    def totals(self) -> list[float]:
+        """What all series make together at each category."""
+        return [sum(filter(None, column)) for column in zip(*(series.values for series in self.series))]
+
+    @property
+    def shares(self) -> list[list[float | None]]:
+        """Each value as a part of its category's total."""
+        return [
+            [value and value / total if total else None for value, total in zip(series.values, self.totals)]
+            for series in self.series
+        ]
+
+    @property
+    def piled(self) -> list[list[float]]:
+        """For each value the sum up to it, as in areas on top of each other."""
+        heights = [[0.0] * len(self.categories)]
+        for series in self.series:
+            heights.append([below + (value or 0.0) for below, value in zip(heights[-1], series.values)])
+        return heights[1:]
+
 
 def payload_of(element: Element) -> Mapping[str, Any]:
     """The JSON object that belongs to a marked group."""

@@ -10,6 +10,7 @@ from ..drawing.paint import Paint
 from .chart import Chart, Marks, own_paint
 from .chart_drawing import ChartDrawing
 from .payload import ChartData
+from .slice_labels import read_slice_labels
 
 INACCURACY = 4.0
 """By how many degrees a drawn slice may miss its value."""
@@ -27,8 +28,8 @@ class Slice(NamedTuple):
         return own_paint(form.fill or form.stroke.paint, form.bounds)
 
 
-def round_chart(data: ChartData, drawing: ChartDrawing) -> Chart | None:
-    """A chart whose slices are drawn as wedges or as arcs with a thick stroke."""
+def round_chart(data: ChartData, drawing: ChartDrawing, _room: Box) -> Chart | None:
+    """A chart whose slices are drawn as wedges or as arcs with a thick stroke, if need be by eye."""
     if len(data.series) != 1:
         return None
     curved = [
@@ -40,10 +41,17 @@ def round_chart(data: ChartData, drawing: ChartDrawing) -> Chart | None:
     arcs = [shape for shape in curved if shape.stroke and not shape.fill]
     rings = [shape for shape in drawing.shapes if shape.geometry == ELLIPSE and shape.stroke and not shape.fill]
     discs = [shape for shape in drawing.shapes if shape.geometry == ELLIPSE and shape.fill]
-    return _read(data, drawing, wedges, discs) or _read(data, drawing, arcs, rings)
+    for inaccuracy in (INACCURACY, 360.0):
+        for forms, grounds in ((wedges, discs), (arcs, rings)):
+            if chart := _read(data, drawing, forms, grounds, inaccuracy):
+                read_slice_labels(chart, drawing)
+                return chart
+    return None
 
 
-def _read(data: ChartData, drawing: ChartDrawing, forms: Sequence[Shape], grounds: Sequence[Shape]) -> Chart | None:
+def _read(
+    data: ChartData, drawing: ChartDrawing, forms: Sequence[Shape], grounds: Sequence[Shape], inaccuracy: float
+) -> Chart | None:
     """The chart that `forms` show. One slice may be what they leave free of a whole circle among `grounds`."""
     numbers = [number for number, value in enumerate(data.series[0].values) if (value or 0.0) > 0]
     free = len(numbers) - len(forms)
@@ -60,7 +68,7 @@ def _read(data: ChartData, drawing: ChartDrawing, forms: Sequence[Shape], ground
     slices = [found for form in forms if (found := _slice(form, whole))]
     for left in reversed(numbers) if free else (None,):
         shown = [number for number in numbers if number != left]
-        first = _first_angle(data, shown, slices)
+        first = _first_angle(data, shown, slices, inaccuracy)
         if first is None:
             continue
         drawing.take([*forms, *([ground] if free else [])])
@@ -93,7 +101,7 @@ def _slice(form: Shape, whole: Box) -> Slice | None:
     return Slice(form, start, 360 - gap)
 
 
-def _first_angle(data: ChartData, shown: Sequence[int], slices: Sequence[Slice]) -> float | None:
+def _first_angle(data: ChartData, shown: Sequence[int], slices: Sequence[Slice], inaccuracy: float) -> float | None:
     """Where the first value's slice begins. None if the slices aren't as wide as their values."""
     values = [max(0.0, value or 0.0) for value in data.series[0].values]
     degree = 360 / sum(values)
@@ -101,7 +109,7 @@ def _first_angle(data: ChartData, shown: Sequence[int], slices: Sequence[Slice])
         return None
     for number, part in zip(shown, slices):
         wide = values[number] * degree
-        if abs(part.width - wide) > INACCURACY and wide <= 355:
+        if abs(part.width - wide) > inaccuracy and wide <= 355:
             return None
     return (slices[0].start - sum(values[: shown[0]]) * degree) % 360
 

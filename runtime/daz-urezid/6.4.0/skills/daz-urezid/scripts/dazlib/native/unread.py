@@ -2,22 +2,27 @@
 from collections import Counter
 from collections.abc import Iterable, Sequence
 from dataclasses import replace
-from typing import NamedTuple
+from typing import Any, NamedTuple
 
 from ..drawing.geometry import Box, union
 from ..drawing.items import Item, Run, Shape, TextBox
 from ..drawing.paint import main_color
 from ..svg.color import Color
 from .chart_drawing import font_of
-from .number_text import written_number
 from .payload import squeezed
 
 SLACK = 8.0
 """By how many pixels a drawing may stand out from the ground behind it."""
 SMALLEST = 80.0
 """A table or chart that is less wide or high would show nothing."""
+MOST_COMPARISONS = 500_000
 THIN = 2.0
 """Narrower lines belong to axes and grids."""
+
+
+def is_readable(drawn: Sequence[Item], values: int) -> bool:
+    """Whether each value can be looked for in the drawing. Larger ones are no work of a person."""
+    return len(drawn) * values <= MOST_COMPARISONS
 
 
 class Unread(NamedTuple):
@@ -30,10 +35,30 @@ class Unread(NamedTuple):
     colors: tuple[Color, ...] = ()
     """Of its marks, in the order in which they are drawn."""
 
+    @property
+    def palette(self) -> tuple[Color, ...]:
+        """Each colour once."""
+        return tuple(dict.fromkeys(self.colors))
 
-def unread(drawn: Sequence[Item], words: Iterable[object], bounds: Box) -> Unread:
-    """`words` are the texts of the data; what else is written, such as a heading, stays on the slide."""
+
+class Fitted(NamedTuple):
+    """A table or chart in its place, and what of the drawing isn't part of it."""
+
+    box: Box
+    content: Any
+    behind: list[Item]
+    before: list[Item]
+
+
+def texts_among(drawn: Sequence[Item], words: Iterable[object]) -> list[TextBox]:
+    """The drawn texts that say one of the `words`."""
     known = {squeezed(str(word)) for word in words}
+    return [item for item in drawn if isinstance(item, TextBox) and squeezed(item.text) in known]
+
+
+def unread(drawn: Sequence[Item], texts: Iterable[TextBox], bounds: Box) -> Unread:
+    """`texts` are those that the table or chart writes itself; what else is written stays on the slide."""
+    written = set(map(id, texts))
     whole = union(item.bounds for item in drawn) or bounds
     behind: list[Item] = []
     before: list[Item] = []
@@ -41,7 +66,7 @@ def unread(drawn: Sequence[Item], words: Iterable[object], bounds: Box) -> Unrea
     for item in drawn:
         if isinstance(item, Shape) and item.fill and item.bounds.grown(SLACK).contains(whole):
             behind.append(item)
-        elif isinstance(item, TextBox) and squeezed(item.text) not in known and not written_number(item.text):
+        elif isinstance(item, TextBox) and id(item) not in written:
             before.append(item)
         else:
             own.append(item)
@@ -54,5 +79,5 @@ def unread(drawn: Sequence[Item], words: Iterable[object], bounds: Box) -> Unrea
         behind,
         before,
         fonts.most_common(1)[0][0] if fonts else None,
-        tuple(dict.fromkeys(color for paint in paints if (color := main_color(paint)))),
+        tuple(color for paint in paints if (color := main_color(paint))),
     )

@@ -1,10 +1,11 @@
 """Native charts."""
 from collections.abc import Sequence
+from dataclasses import replace
 
 from ..drawing.geometry import Box, Frame
 from ..drawing.items import Run
 from ..drawing.paint import Paint, Stroke
-from ..native.chart import Axis, Chart, Marks
+from ..native.chart import Axis, Chart, Marks, ValueLabel
 from .fill_xml import Embed, paint_xml, stroke_xml
 from .palette import Palette
 from .text_xml import TextWriter
@@ -27,14 +28,11 @@ class ChartWriter:
         draw = {
             "pie": self._pie,
             "doughnut": self._doughnut,
-            "line": self._line,
-            "area": self._area,
+            "line": self._lines_and_areas,
+            "area": self._lines_and_areas,
             "scatter": self._scatter,
         }
         plot = draw.get(data.kind, self._bar)()
-        legend = ""
-        if self._chart.legend:
-            legend = f'<c:legend><c:legendPos val="b"/><c:overlay val="0"/>{self._font(self._chart.legend)}</c:legend>'
         title = '<c:autoTitleDeleted val="1"/>'
         if data.title and not self._chart.plot:
             title = (
@@ -45,61 +43,104 @@ class ChartWriter:
         return (
             f'{HEADER}<c:chartSpace xmlns:c="{URI}" xmlns:a="{DRAWING}" xmlns:r="{RELATIONS}">'
             '<c:roundedCorners val="0"/><c:chart>'
-            f"{title}<c:plotArea>{self._layout()}{plot}<c:spPr><a:noFill/><a:ln><a:noFill/></a:ln></c:spPr>"
-            f"</c:plotArea>{legend}"
+            f"{title}<c:plotArea>{self._layout(self._chart.plot, inner=True)}{plot}"
+            "<c:spPr><a:noFill/><a:ln><a:noFill/></a:ln></c:spPr>"
+            f"</c:plotArea>{self._legend()}"
             '<c:plotVisOnly val="1"/><c:dispBlanksAs val="gap"/></c:chart><c:spPr><a:noFill/><a:ln><a:noFill/></a:ln>'
             "</c:spPr>"
             f'<c:externalData r:id="{workbook_id}"><c:autoUpdate val="0"/></c:externalData></c:chartSpace>'
         )
 
-    def _layout(self) -> str:
-        """The place of the plot within the chart, as shares of it."""
-        plot, whole = self._chart.plot, self._frame.box
-        if not plot:
+    def _layout(self, part: Box | None, inner: bool = False) -> str:
+        """The place of a part within the chart, as shares of it. `inner` is the plot without the labels around it."""
+        whole = self._frame.box
+        if not part:
             return "<c:layout/>"
         shares = (
-            ("x", (plot.x - whole.x) / whole.width),
-            ("y", (plot.y - whole.y) / whole.height),
-            ("w", plot.width / whole.width),
-            ("h", plot.height / whole.height),
+            ("x", (part.x - whole.x) / whole.width),
+            ("y", (part.y - whole.y) / whole.height),
+            ("w", part.width / whole.width),
+            ("h", part.height / whole.height),
         )
         measures = "".join(f'<c:{name} val="{share:.5f}"/>' for name, share in shares)
+        target = '<c:layoutTarget val="inner"/>' if inner else ""
         return (
-            '<c:layout><c:manualLayout><c:layoutTarget val="inner"/><c:xMode val="edge"/><c:yMode val="edge"/>'
+            f'<c:layout><c:manualLayout>{target}<c:xMode val="edge"/><c:yMode val="edge"/>'
             f"{measures}</c:manualLayout></c:layout>"
         )
+
+    def _legend(self) -> str:
+        legend, plot = self._chart.legend, self._chart.plot
+        if not legend:
+            return ""
+        side = "b" if legend.is_row else "r"
+        if legend.box and plot and legend.is_row and legend.box.center[1] < plot.center[1]:
+            side = "t"
+        return (
+            f'<c:legend><c:legendPos val="{side}"/>{self._hidden_entries()}{self._layout(legend.box)}'
+            f'<c:overlay val="0"/>{self._font(legend.font)}</c:legend>'
+        )
+
+    def _hidden_entries(self) -> str:
+        """Series that are drawn twice are named once."""
+        if self._chart.data.kind not in ("line", "area"):
+            return ""
+        areas, lines = len(self._areas), len(self._lines)
+        hidden = range(areas) if self._chart.data.kind == "line" else range(areas, areas + lines)
+        return "".join(f'<c:legendEntry><c:idx val="{i}"/><c:delete val="1"/></c:legendEntry>' for i in hidden)
 
     # Kinds
 
     def _bar(self) -> str:
         lies = self._chart.data.kind == "bar"
-        grouping = "stacked" if self._chart.stacked else "clustered"
         series = (self._series(i, marks, '<c:invertIfNegative val="0"/>') for i, marks in enumerate(self._chart.marks))
         return (
-            f'<c:barChart><c:barDir val="{"bar" if lies else "col"}"/><c:grouping val="{grouping}"/>'
+            f'<c:barChart><c:barDir val="{"bar" if lies else "col"}"/><c:grouping val="{self._chart.grouping}"/>'
             '<c:varyColors val="0"/>'
             f'{"".join(series)}<c:gapWidth val="{round(self._chart.gap)}"/>'
             f'<c:overlap val="{round(self._chart.overlap)}"/>'
             f"{_axis_ids()}</c:barChart>{self._axes(lies)}"
         )
 
-    def _line(self) -> str:
-        series = (
-            self._series(i, marks, self._dot(marks), behind=f'<c:smooth val="{int(marks.smooth)}"/>', filled=False)
+    def _lines_and_areas(self) -> str:
+        """A line with a ground below it is there twice, as people do it: as an area and as a line of the same cells."""
+        is_area = self._chart.data.kind == "area"
+        areas = "".join(self._series(i, self._area_marks(i), is_copy=not is_area) for i in self._areas)
+        lines = "".join(
+            self._series(
+                i, marks, self._dots(marks), f'<c:smooth val="{int(marks.smooth)}"/>', filled=False, is_copy=is_area
+            )
             for i, marks in enumerate(self._chart.marks)
+            if i in self._lines
         )
+        head = f'<c:grouping val="{self._chart.grouping}"/><c:varyColors val="0"/>'
         return (
-            f'<c:lineChart><c:grouping val="standard"/><c:varyColors val="0"/>{"".join(series)}<c:marker val="1"/>'
-            f"{_axis_ids()}</c:lineChart>{self._axes()}"
+            (f"<c:areaChart>{head}{areas}{_axis_ids()}</c:areaChart>" if areas else "")
+            + (f'<c:lineChart>{head}{lines}<c:marker val="1"/>{_axis_ids()}</c:lineChart>' if lines else "")
+            + self._axes()
         )
 
-    def _area(self) -> str:
-        series = (self._series(i, marks) for i, marks in enumerate(self._chart.marks))
-        return (
-            f'<c:areaChart><c:grouping val="standard"/><c:varyColors val="0"/>{"".join(series)}{_axis_ids()}'
-            "</c:areaChart>"
-            f'{self._axes(between="midCat")}'
-        )
+    @property
+    def _areas(self) -> list[int]:
+        """The series that are drawn as areas."""
+        is_area = self._chart.data.kind == "area"
+        return [i for i, marks in enumerate(self._chart.marks) if is_area or marks.fill]
+
+    @property
+    def _lines(self) -> list[int]:
+        is_line = self._chart.data.kind == "line"
+        return [
+            i
+            for i, marks in enumerate(self._chart.marks)
+            if is_line or marks.stroke and not marks.outlined or marks.dot_size
+        ]
+
+    def _area_marks(self, number: int) -> Marks:
+        """What of the marks isn't drawn by a line. PowerPoint offers a repair for areas whose labels have a place."""
+        marks = self._chart.marks[number]
+        labels = {} if number in self._lines else marks.labels
+        stroke = marks.stroke if marks.outlined else None
+        return replace(marks, stroke=stroke, dotted=None, labels=labels, label_place="")
 
     def _pie(self) -> str:
         series = (self._series(i, marks) for i, marks in enumerate(self._chart.marks))
@@ -118,7 +159,7 @@ class ChartWriter:
 
     def _scatter(self) -> str:
         series = (
-            self._series(i, marks, self._dot(marks), behind='<c:smooth val="0"/>', filled=False, axes=("xVal", "yVal"))
+            self._series(i, marks, self._dots(marks), behind='<c:smooth val="0"/>', filled=False, axes=("xVal", "yVal"))
             for i, marks in enumerate(self._chart.marks)
         )
         return (
@@ -137,20 +178,26 @@ class ChartWriter:
         behind: str = "",
         filled: bool = True,
         axes: tuple[str, str] = ("cat", "val"),
+        is_copy: bool = False,
     ) -> str:
         data = self._chart.data
         series = data.series[number]
+        place = number + is_copy * len(data.series)
         look = self._look(marks.fill if filled else None, marks.stroke, keep_fill=filled and not marks.fill)
         upright = '<c:invertIfNegative val="0"/>' if data.kind in ("bar", "column") else ""
         points = "".join(
             f'<c:dPt><c:idx val="{i}"/>{upright}<c:bubble3D val="0"/>{self._look(fill, marks.stroke)}</c:dPt>'
             for i, fill in sorted(marks.points.items())
         )
+        points += "".join(
+            f'<c:dPt><c:idx val="{i}"/>{self._dot(marks)}<c:bubble3D val="0"/>{look}</c:dPt>'
+            for i in sorted(marks.dotted or ())
+        )
         numeric = axes[0] == "xVal" and all(isinstance(category, (int, float)) for category in data.categories)
         return (
-            f'<c:ser><c:idx val="{number}"/><c:order val="{number}"/><c:tx>{_texts(name_cell(number), [series.name])}'
+            f'<c:ser><c:idx val="{place}"/><c:order val="{place}"/><c:tx>{_texts(name_cell(number), [series.name])}'
             f"</c:tx>{look}{before}"
-            f"{points}{self._labels(marks)}"
+            f"{points}{self._labels(marks, series.values)}"
             f"<c:{axes[0]}>{(_numbers if numeric else _texts)(cells(None, len(data.categories)), data.categories)}"
             f"</c:{axes[0]}>"
             f"<c:{axes[1]}>{_numbers(cells(number, len(series.values)), series.values)}</c:{axes[1]}>{behind}</c:ser>"
@@ -160,25 +207,40 @@ class ChartWriter:
         painted = "" if keep_fill else paint_xml(fill, UNIT, self._palette, self._embed)
         return f"<c:spPr>{painted}{stroke_xml(stroke, UNIT, self._palette, self._embed)}</c:spPr>"
 
-    def _dot(self, marks: Marks) -> str:
-        if not marks.dot_size:
+    def _dots(self, marks: Marks) -> str:
+        """What all values have; single ones may differ."""
+        if not marks.dot_size or marks.dotted is not None:
             return '<c:marker><c:symbol val="none"/></c:marker>'
+        return self._dot(marks)
+
+    def _dot(self, marks: Marks) -> str:
         size = min(72, max(2, round(marks.dot_size * 0.75)))
         return (
             f'<c:marker><c:symbol val="circle"/><c:size val="{size}"/>{self._look(marks.dot_fill, marks.dot)}'
             "</c:marker>"
         )
 
-    def _labels(self, marks: Marks) -> str:
-        if not marks.label:
+    def _labels(self, marks: Marks, values: Sequence[float | None]) -> str:
+        """One look for all values if they have labels, and one of its own for each that differs."""
+        if not marks.labels:
             return ""
-        place = f'<c:dLblPos val="{marks.label_place}"/>' if marks.label_place else ""
+        given = [i for i, value in enumerate(values) if value is not None]
+        looks = [label._replace(font=replace(label.font, text="")) for label in marks.labels.values()]
+        usual = max(looks, key=looks.count) if len(looks) == len(given) else None
+        single = "".join(
+            f'<c:dLbl><c:idx val="{i}"/>{self._label(look, marks.label_place)}</c:dLbl>'
+            for i, look in sorted(zip(marks.labels, looks), key=lambda item: item[0])
+            if look != usual
+        )
+        common = self._label(usual, marks.label_place) if usual else _shown_parts("")
+        return f"<c:dLbls>{single}{common}</c:dLbls>"
+
+    def _label(self, label: ValueLabel, place: str) -> str:
+        placed = f'<c:dLblPos val="{place}"/>' if place else ""
         return (
-            f'<c:dLbls><c:numFmt formatCode="{escaped(marks.label_format)}" sourceLinked="0"/><c:spPr><a:noFill/>'
-            "<a:ln><a:noFill/></a:ln>"
-            f'</c:spPr>{self._font(marks.label)}{place}<c:showLegendKey val="0"/><c:showVal val="1"/>'
-            '<c:showCatName val="0"/>'
-            '<c:showSerName val="0"/><c:showPercent val="0"/><c:showBubbleSize val="0"/></c:dLbls>'
+            f'<c:numFmt formatCode="{escaped(label.number_format)}" sourceLinked="0"/><c:spPr><a:noFill/>'
+            f"<a:ln><a:noFill/></a:ln></c:spPr>{self._font(label.font)}{placed}"
+            f"{_shown_parts('Percent' if label.is_share else 'Val')}"
         )
 
     def _font(self, run: Run) -> str:
@@ -189,18 +251,22 @@ class ChartWriter:
 
     # Axes
 
-    def _axes(self, lies: bool = False, between: str = "between") -> str:
+    def _axes(self, lies: bool = False) -> str:
         categories = self._chart.categories
         way = "maxMin" if categories.reversed else "minMax"
-        # Values stay at the foot even when the categories run backwards.
-        crosses = "max" if categories.reversed else "autoZero"
+        between = "midCat" if self._chart.starts_on_axis else "between"
+        # Labels of values stay on their side even when the categories run backwards.
+        crosses = "max" if categories.reversed != self._chart.values.opposite else "autoZero"
+        skips = f'<c:tickLblSkip val="{categories.every}"/>' if categories.every > 1 else ""
         return (
             f'<c:catAx><c:axId val="{CATEGORIES}"/><c:scaling><c:orientation val="{way}"/></c:scaling>'
             f'<c:delete val="{int(not categories.label and not categories.line)}"/>'
             f'<c:axPos val="{"l" if lies else "b"}"/>'
-            f'<c:numFmt formatCode="General" sourceLinked="0"/>{self._ticks(categories)}<c:crossAx val="{VALUES}"/>'
+            f'<c:numFmt formatCode="General" sourceLinked="0"/>{self._ticks(categories, "low")}'
+            f'<c:crossAx val="{VALUES}"/>'
             '<c:crosses val="autoZero"/>'
-            '<c:auto val="0"/><c:lblAlgn val="ctr"/><c:lblOffset val="100"/><c:noMultiLvlLbl val="1"/></c:catAx>'
+            '<c:auto val="0"/><c:lblAlgn val="ctr"/><c:lblOffset val="100"/>'
+            f'{skips}<c:noMultiLvlLbl val="1"/></c:catAx>'
             f'{self._value_axis(self._chart.values, VALUES, CATEGORIES, "b" if lies else "l", crosses, between)}'
         )
 
@@ -214,15 +280,16 @@ class ChartWriter:
         )
         grid = f"<c:majorGridlines>{self._line_look(axis.grid)}</c:majorGridlines>" if axis.grid else ""
         step = f'<c:majorUnit val="{axis.step!r}"/>' if axis.step else ""
+        side = {"l": "r", "b": "t"}[side] if axis.opposite else side
         return (
             f'<c:valAx><c:axId val="{own}"/><c:scaling><c:orientation val="minMax"/>{limits}</c:scaling>'
             f'<c:delete val="{int(not axis.label and not axis.line)}"/><c:axPos val="{side}"/>{grid}'
-            f'<c:numFmt formatCode="{escaped(axis.number_format)}" sourceLinked="0"/>{self._ticks(axis)}'
+            f'<c:numFmt formatCode="{escaped(axis.number_format)}" sourceLinked="0"/>{self._ticks(axis, "nextTo")}'
             f'<c:crossAx val="{other}"/><c:crosses val="{crosses}"/><c:crossBetween val="{between}"/>{step}</c:valAx>'
         )
 
-    def _ticks(self, axis: Axis) -> str:
-        place = "low" if axis.label else "none"
+    def _ticks(self, axis: Axis, place: str) -> str:
+        place = place if axis.label else "none"
         font = self._font(axis.label) if axis.label else ""
         return (
             f'<c:majorTickMark val="none"/><c:minorTickMark val="none"/><c:tickLblPos val="{place}"/>'
@@ -231,6 +298,12 @@ class ChartWriter:
 
     def _line_look(self, stroke: Stroke | None) -> str:
         return f"<c:spPr>{stroke_xml(stroke, UNIT, self._palette, self._embed)}</c:spPr>"
+
+
+def _shown_parts(only: str) -> str:
+    """The one thing that a label shows, if any."""
+    parts = ("LegendKey", "Val", "CatName", "SerName", "Percent", "BubbleSize")
+    return "".join(f'<c:show{part} val="{int(part == only)}"/>' for part in parts)
 
 
 def _axis_ids() -> str:

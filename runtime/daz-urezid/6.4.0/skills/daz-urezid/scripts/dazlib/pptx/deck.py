@@ -10,12 +10,15 @@ from ..drawing.items import RECTANGLE, Group, Shape, runs
 from ..drawing.paint import Paint, RadialGradient, Tiles, main_color
 from ..svg.color import WHITE
 from .fill_xml import paint_xml
+from .layout import Layouts
+from .master import PARTS, add_master, default_text_style
 from .notes import add_notes, add_notes_master
 from .package import OFFICE, Package
+from .page_count import count_page
 from .palette import Palette, palette_of
 from .relations import PACKAGE, Relations
 from .shape_xml import ShapeWriter
-from .theme import PARTS, ThemeFonts, add_master, add_theme, layout_number
+from .theme import ThemeFonts, add_theme
 from .xml import HEADER, NAMESPACES, emu, escaped
 
 FIRST_SLIDE_ID = 256
@@ -35,12 +38,15 @@ def deck_file(canvas: Canvas, slides: Sequence[Slide]) -> bytes:
         (main_color(ground) or WHITE for ground in grounds), (item for slide in slides for item in slide.drawing.leaves)
     )
     add_theme(package, "theme1", palette, _fonts(slides))
-    add_master(package, canvas, palette)
+    for number, slide in enumerate(slides, 1):
+        count_page(slide.drawing.items, number, canvas.height)
+    layouts = Layouts([(slide.role, slide.drawing.items) for slide in slides], canvas)
+    add_master(package, layouts, palette)
     if any(slide.notes for slide in slides):
         add_theme(package, "theme2", palette, _fonts(slides))
         add_notes_master(package)
     for number, (slide, ground) in enumerate(zip(slides, grounds), 1):
-        _add_slide(package, number, slide, ground, palette, canvas)
+        _add_slide(package, number, slide, ground, palette, layouts, canvas)
     _add_presentation(package, canvas, slides)
     _add_properties(package, slides)
     return package.file()
@@ -78,14 +84,20 @@ def _fonts(slides: Sequence[Slide]) -> ThemeFonts:
 
 
 def _add_slide(
-    package: Package, number: int, slide: Slide, ground: Paint | None, palette: Palette, canvas: Canvas
+    package: Package,
+    number: int,
+    slide: Slide,
+    ground: Paint | None,
+    palette: Palette,
+    layouts: Layouts,
+    canvas: Canvas,
 ) -> None:
     relations = Relations()
-    relations.to("slideLayout", f"../slideLayouts/slideLayout{layout_number(slide.role)}.xml")
-    writer = ShapeWriter(package, palette, relations)
+    relations.to("slideLayout", f"../slideLayouts/slideLayout{layouts.number(number)}.xml")
+    writer = ShapeWriter(package, palette, relations, layouts.holders(number))
     background = ""
-    # A page without a ground is white, whatever the others are.
-    if ground := ground or (WHITE if palette.ground != WHITE else None):
+    # A page without a ground is white, whatever the others are; most have that of the master.
+    if (ground := ground or WHITE) != palette.ground:
         fill = paint_xml(ground, Frame(Box(0, 0, canvas.width, canvas.height)), palette, writer.embed)
         background = f"<p:bg><p:bgPr>{fill}<a:effectLst/></p:bgPr></p:bg>"
     tree = writer.tree(slide.drawing.items)
@@ -119,7 +131,7 @@ def _add_presentation(package: Package, canvas: Canvas, slides: Sequence[Slide])
         f'{HEADER}<p:presentation {NAMESPACES}><p:sldMasterIdLst><p:sldMasterId id="2147483648" r:id="{master}"/>'
         "</p:sldMasterIdLst>"
         f'{notes}<p:sldIdLst>{ids}</p:sldIdLst><p:sldSz cx="{emu(canvas.width)}" cy="{emu(canvas.height)}"/>'
-        '<p:notesSz cx="6858000" cy="9144000"/></p:presentation>',
+        f'<p:notesSz cx="6858000" cy="9144000"/>{default_text_style()}</p:presentation>',
         relations,
     )
 

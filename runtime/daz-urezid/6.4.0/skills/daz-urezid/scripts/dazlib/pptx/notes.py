@@ -1,8 +1,9 @@
 """Speaker notes, with the master that they need."""
+from .master import PARTS
 from .package import Package
 from .relations import Relations
 from .shape_xml import EMPTY_TREE
-from .theme import PARTS, color_map
+from .theme import color_map
 from .xml import HEADER, NAMESPACES, escaped
 
 WHITE_GROUND = '<p:bg><p:bgPr><a:solidFill><a:srgbClr val="FFFFFF"/></a:solidFill><a:effectLst/></p:bgPr></p:bg>'

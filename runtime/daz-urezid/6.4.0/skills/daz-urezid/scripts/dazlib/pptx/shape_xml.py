@@ -1,48 +1,34 @@
 """The shape tree of a slide."""
+from collections.abc import Mapping
+from types import MappingProxyType
+
 from ..drawing.geometry import Box, Frame
-from ..drawing.items import RECTANGLE, Geometry, Group, Item, Label, Native, Outline, Picture, Preset, Shape, TextBox
-from ..svg.path import Path
+from ..drawing.items import RECTANGLE, Geometry, Group, Item, Native, Outline, Picture, Preset, Shape, TextBox
 from ..drawing.paint import RadialGradient
 from ..native.table import Table
+from ..svg.path import Path
+from .arrangement import arranged
 from .chart_xml import URI as CHART
 from .chart_xml import ChartWriter
 from .fill_xml import effects_xml, paint_xml, stroke_xml
 from .package import Package
 from .palette import Palette
+from .placeholder import NAMES, Holder
 from .relations import Relations
 from .table_xml import URI as TABLE
 from .table_xml import table_xml
 from .text_xml import TextWriter
 from .workbook import workbook
+from .written_shape import margins
 from .xml import degrees, emu, escaped, per_100000, size
 
-KINDS = {Picture: "Picture", TextBox: "Text", Group: "Group", Native: "Object"}
-FORMS = {"rect": "Rectangle", "roundRect": "Rounded Rectangle", "ellipse": "Ellipse", "line": "Line"}
-PLACEHOLDERS = {
-    "title": "title",
-    "subtitle": "subTitle",
-    "body": "body",
-    "text": "body",
-    "picture": "pic",
-    "image": "pic",
-    "media": "media",
-    "object": "obj",
-    "chart": "chart",
-    "table": "tbl",
-    "footer": "ftr",
-    "date": "dt",
-    "slide-number": "sldNum",
-    "ctrTitle": "ctrTitle",
-    "subTitle": "subTitle",
-    "pic": "pic",
-    "obj": "obj",
-    "tbl": "tbl",
-    "ftr": "ftr",
-    "dt": "dt",
-    "sldNum": "sldNum",
-    "dgm": "dgm",
+KINDS = {Picture: "Picture", TextBox: "TextBox", Group: "Group"}
+FORMS = {
+    "rect": "Rectangle",
+    "roundRect": "Rectangle: Rounded Corners",
+    "ellipse": "Oval",
+    "line": "Straight Connector",
 }
-TITLES = {"title", "ctrTitle"}
 UNROUNDED = Preset("roundRect", (("adj", 0),))
 """A rectangle in which LibreOffice draws round gradients smoothly; in a plain one it leaves gaps between rings."""
 EMPTY_TREE = (
@@ -55,18 +41,23 @@ EMPTY_TREE = (
 class ShapeWriter:
     """Writes the things on one slide, with ids of their own."""
 
-    def __init__(self, package: Package, palette: Palette, relations: Relations) -> None:
-        self._package, self._palette, self._relations = package, palette, relations
+    def __init__(
+        self,
+        package: Package,
+        palette: Palette,
+        relations: Relations,
+        holders: Mapping[int, Holder] = MappingProxyType({}),
+    ) -> None:
+        """`holders` are the places of the layout that things fill, by the identity of these."""
+        self._package, self._palette, self._relations, self._holders = package, palette, relations, holders
         self._text = TextWriter(palette, relations, self.embed)
         self._last_id = 1
-        self._placeholders: set[str | int] = set()
 
     def embed(self, data: bytes, extension: str) -> str:
         return self._relations.to("image", f"../media/{self._package.add_picture(data, extension)}")
 
     def tree(self, items: list[Item]) -> str:
-        parts = (part for item in items for part in _with_free_tables(item))
-        return f"<p:spTree>{EMPTY_TREE}{''.join(map(self.item, parts))}</p:spTree>"
+        return f"<p:spTree>{EMPTY_TREE}{''.join(map(self.item, arranged(items, self._holders)))}</p:spTree>"
 
     def item(self, item: Item) -> str:
         match item:
@@ -84,26 +75,25 @@ class ShapeWriter:
         """The common head of every object: id, name, description and link."""
         self._last_id += 1
         label = item.label
-        name = escaped(label.name or f"{_kind(item)} {self._last_id}")
+        name = escaped(label.name or f"{self._kind(item)} {self._last_id - 1}")
         description = f' descr="{escaped(label.description)}"' if label.description else ""
         head = f'<p:cNvPr id="{self._last_id}" name="{name}"{description}'
         if label.link and link:
             return f'{head}><a:hlinkClick r:id="{self._relations.link(label.link)}"/></p:cNvPr>'
         return f"{head}/>"
 
-    def _role(self, label: Label) -> str:
-        """The placeholder that a thing fills. Each needs an index of its own, and a slide has one title."""
-        kind = PLACEHOLDERS.get(label.placeholder)
-        if not kind or kind in TITLES and self._placeholders & TITLES:
-            return "<p:nvPr/>"
-        self._placeholders.add(kind)
-        if kind in TITLES:
-            return f'<p:nvPr><p:ph type="{kind}"/></p:nvPr>'
-        index = label.placeholder_index
-        while index is None or index in self._placeholders:
-            index = (index or 9) + 1
-        self._placeholders.add(index)
-        return f'<p:nvPr><p:ph type="{kind}" idx="{index}"/></p:nvPr>'
+    def _kind(self, item: Item) -> str:
+        if holder := self._holders.get(id(item)):
+            return NAMES[holder.kind]
+        if isinstance(item, Shape):
+            return FORMS[item.geometry.name] if isinstance(item.geometry, Preset) else "Freeform"
+        if isinstance(item, Native):
+            return "Table" if isinstance(item.content, Table) else "Chart"
+        return KINDS[type(item)]
+
+    def _role(self, item: Item) -> str:
+        holder = self._holders.get(id(item))
+        return f"<p:nvPr>{holder.xml}</p:nvPr>" if holder else "<p:nvPr/>"
 
     def _shape(self, shape: Shape) -> str:
         rings = shape.geometry == RECTANGLE and isinstance(shape.fill, RadialGradient)
@@ -119,16 +109,24 @@ class ShapeWriter:
                 f"<p:cxnSp><p:nvCxnSpPr>{self._identity(shape)}<p:cNvCxnSpPr/><p:nvPr/></p:nvCxnSpPr>{properties}"
                 "</p:cxnSp>"
             )
+        text = self._text.body(shape.text, margins=margins(shape.frame.box, shape.text)) if shape.text else ""
         return (
-            f"<p:sp><p:nvSpPr>{self._identity(shape)}<p:cNvSpPr/>{self._role(shape.label)}</p:nvSpPr>{properties}"
+            f"<p:sp><p:nvSpPr>{self._identity(shape)}<p:cNvSpPr/>{self._role(shape)}</p:nvSpPr>{properties}{text}"
             "</p:sp>"
         )
 
     def _text_box(self, box: TextBox) -> str:
+        holder, place = self._holders.get(id(box)), frame_xml(box.frame)
+        if holder:
+            kind = '<p:cNvSpPr><a:spLocks noGrp="1"/></p:cNvSpPr>'
+            # What stands where the layout says names no place of its own, and moves when the layout changes.
+            properties = "" if place == frame_xml(Frame(holder.box)) else place
+        else:
+            kind = '<p:cNvSpPr txBox="1"/>'
+            properties = f'{place}<a:prstGeom prst="rect"><a:avLst/></a:prstGeom><a:noFill/>'
         return (
-            f'<p:sp><p:nvSpPr>{self._identity(box)}<p:cNvSpPr txBox="1"/>{self._role(box.label)}</p:nvSpPr>'
-            f'<p:spPr>{frame_xml(box.frame)}<a:prstGeom prst="rect"><a:avLst/></a:prstGeom><a:noFill/></p:spPr>'
-            f"{self._text.body(box)}</p:sp>"
+            f"<p:sp><p:nvSpPr>{self._identity(box)}{kind}{self._role(box)}</p:nvSpPr>"
+            f"<p:spPr>{properties}</p:spPr>{self._text.body(box, holder)}</p:sp>"
         )
 
     def _picture(self, picture: Picture) -> str:
@@ -136,7 +134,7 @@ class ShapeWriter:
         sides = " ".join(f'{side}="{per_100000(cut)}"' for side, cut in zip("ltrb", picture.crop) if abs(cut) > 1e-5)
         return (
             f'<p:pic><p:nvPicPr>{self._identity(picture)}<p:cNvPicPr><a:picLocks noChangeAspect="1"/></p:cNvPicPr>'
-            f"{self._role(picture.label)}</p:nvPicPr><p:blipFill>"
+            f"{self._role(picture)}</p:nvPicPr><p:blipFill>"
             f'<a:blip r:embed="{self.embed(picture.media, picture.extension)}">{alpha}</a:blip>'
             f"{f'<a:srcRect {sides}/>' if sides else ''}<a:stretch><a:fillRect/></a:stretch></p:blipFill>"
             f"<p:spPr>{frame_xml(picture.frame)}{_geometry_xml(picture.geometry, picture.frame, False)}"
@@ -162,7 +160,7 @@ class ShapeWriter:
         return (
             f"<p:graphicFrame><p:nvGraphicFramePr>{self._identity(native, link=False)}<p:cNvGraphicFramePr>"
             "<a:graphicFrameLocks noGrp="
-            f'"1"/></p:cNvGraphicFramePr>{self._role(native.label)}</p:nvGraphicFramePr>'
+            f'"1"/></p:cNvGraphicFramePr>{self._role(native)}</p:nvGraphicFramePr>'
             f'{frame_xml(native.frame, "p:xfrm")}'
             f'<a:graphic><a:graphicData uri="{uri}">{inner}</a:graphicData></a:graphic></p:graphicFrame>'
         )
@@ -174,31 +172,6 @@ class ShapeWriter:
         book_id = relations.to("package", f"../embeddings/{self._package.add_workbook(workbook(native.content.data))}")
         chart = ChartWriter(native.content, native.frame, self._palette, writer._text, writer.embed).xml(book_id)
         return self._relations.to("chart", f"../charts/{self._package.add_chart(chart, relations)}")
-
-
-def _with_free_tables(item: Item) -> list[Item]:
-    """PowerPoint can't group tables: a group around one becomes two, behind and before it."""
-    if not isinstance(item, Group):
-        return [item]
-    parts: list[Item] = []
-    together: list[Item] = []
-    for part in (part for child in item.children for part in _with_free_tables(child)):
-        if isinstance(part, Native) and isinstance(part.content, Table):
-            parts += [*_regrouped(item, together), part]
-            together = []
-        else:
-            together.append(part)
-    return [*parts, *_regrouped(item, together)] if parts else [item]
-
-
-def _regrouped(group: Group, children: list[Item]) -> list[Item]:
-    return [Group(group.label, children)] if len(children) > 1 else children
-
-
-def _kind(item: Item) -> str:
-    if isinstance(item, Shape):
-        return FORMS[item.geometry.name] if isinstance(item.geometry, Preset) else "Freeform"
-    return KINDS[type(item)]
 
 
 def frame_xml(frame: Frame, tag: str = "a:xfrm") -> str:

@@ -1,17 +1,24 @@
 """Text bodies: paragraphs, runs and their fonts."""
 from ..drawing.geometry import Frame
-from ..drawing.items import Paragraph, Run, TextBox
+from ..drawing.items import Bullet, Curve, Paragraph, Run, TextBox
+from ..drawing.paint import main_color
 from ..fonts import EAST_ASIAN
 from .fill_xml import Embed, effects_xml, paint_xml, stroke_xml
 from .palette import Palette
+from .placeholder import Holder
 from .relations import Relations
-from .xml import emu, escaped, per_100000, points
+from .xml import degrees, emu, escaped, per_100000, points
 
 ALIGN = {"middle": "ctr", "end": "r"}
+IN_ARIAL = "•▪●■◦○-–·"
+"""Bullets of lists in any font, so that they look alike and are as wide as expected."""
 DRAWN_SMALLER = 2 / 3
 """Office programs draw raised and lowered text at about this share of its size."""
+PAGE_NUMBER = "{B6F15528-21DE-4FAA-801E-634DDDAF4B2B}"
+"""Any identifier will do, as long as it is one."""
 WIDEST = 51_206_400
 """No office program indents text farther."""
+DEEPEST = 8
 KEEP_COLOR = (
     '<a:extLst><a:ext uri="{A12FA001-AC4F-418D-AE19-62706E023703}"><ahyp:hlinkClr'
     ' xmlns:ahyp="http://schemas.microsoft.com/office/drawing/2018/hyperlinkcolor" val="tx"/></a:ext></a:extLst>'
@@ -23,38 +30,82 @@ class TextWriter:
     def __init__(self, palette: Palette, relations: Relations, embed: Embed) -> None:
         self._palette, self._relations, self._embed = palette, relations, embed
 
-    def body(self, box: TextBox) -> str:
+    def body(
+        self,
+        box: TextBox,
+        holder: Holder | None = None,
+        margins: tuple[float, float, float, float] | None = None,
+    ) -> str:
+        """The text of a box of its own, or with `margins` of the shape in whose middle it stands."""
         vertical = ' vert="eaVert"' if box.vertical else ""
-        wrap = "square" if box.label.placeholder else "none"
+        wrap = "square" if box.wraps else "none"
+        insets = " ".join(f'{side}Ins="{emu(room)}"' for side, room in zip("ltrb", margins or (0.0,) * 4))
         return (
-            f'<p:txBody><a:bodyPr{vertical} wrap="{wrap}" lIns="0" tIns="0" rIns="0" bIns="0" anchor="t">'
-            "<a:noAutofit/></a:bodyPr>"
+            f'<p:txBody><a:bodyPr{vertical} wrap="{wrap}" {insets} anchor="{"ctr" if margins else "t"}">'
+            f"{_warp(box.curve) if box.curve else ''}<a:noAutofit/></a:bodyPr>"
             "<a:lstStyle/>"
-            f"{''.join(self.paragraph(p, box.frame, bool(box.label.placeholder)) for p in box.paragraphs)}</p:txBody>"
+            f"{''.join(self.paragraph(p, box.frame, holder) for p in box.paragraphs)}</p:txBody>"
         )
 
-    def paragraph(self, paragraph: Paragraph, frame: Frame, in_placeholder: bool = False) -> str:
+    def paragraph(self, paragraph: Paragraph, frame: Frame, holder: Holder | None = None) -> str:
+        lent = holder.look.run if holder and holder.look else None
         written = []
         for i, line in enumerate(paragraph.lines):
             if i:
-                written.append(f"<a:br>{self.properties('rPr', paragraph.lines[i - 1][-1], frame)}</a:br>")
+                written.append(f"<a:br>{self.properties('rPr', paragraph.lines[i - 1][-1], frame, lent)}</a:br>")
             for run in line:
-                written.append(f"<a:r>{self.properties('rPr', run, frame)}<a:t>{escaped(run.text)}</a:t></a:r>")
+                tag, kind = ("fld", f' id="{PAGE_NUMBER}" type="slidenum"') if run.is_page_number else ("r", "")
+                text = f"{self.properties('rPr', run, frame, lent)}<a:t>{escaped(run.text)}</a:t>"
+                written.append(f"<a:{tag}{kind}>{text}</a:{tag}>")
         return (
-            f"<a:p>{_paragraph_properties(paragraph, in_placeholder)}{''.join(written)}"
-            f"{self.properties('endParaRPr', paragraph.lines[-1][-1], frame)}</a:p>"
+            f"<a:p>{self._paragraph_properties(paragraph, bool(holder and holder.has_bullets))}{''.join(written)}"
+            f"{self.properties('endParaRPr', paragraph.lines[-1][-1], frame, lent)}</a:p>"
         )
 
-    def properties(self, tag: str, run: Run, frame: Frame) -> str:
-        """Line ends carry them too, since the height of a line depends on all that stands in it."""
+    def _paragraph_properties(self, paragraph: Paragraph, among_bullets: bool) -> str:
+        attributes = f' algn="{ALIGN.get(paragraph.align, "l")}"'
+        if among_bullets or paragraph.indent or paragraph.first_indent:
+            rooms = (paragraph.indent, paragraph.first_indent)
+            indent, first = (max(-WIDEST, min(WIDEST, emu(room))) for room in rooms)
+            level = f' lvl="{min(DEEPEST, paragraph.level)}"' if paragraph.level else ""
+            attributes = f' marL="{max(0, indent)}"{level} indent="{first}"' + attributes
+        spacing = (
+            f'<a:lnSpc><a:spcPct val="{per_100000(paragraph.spacing)}"/></a:lnSpc>'
+            if abs(paragraph.spacing - 1) > 0.004
+            else ""
+        )
+        # A placeholder would lend the paragraph its own spacing and bullets.
+        if among_bullets or paragraph.space_before > 0.1:
+            spacing += f'<a:spcBef><a:spcPts val="{min(158400, points(paragraph.space_before))}"/></a:spcBef>'
+        bullet = "<a:buNone/>" if among_bullets else ""
+        if paragraph.bullet:
+            bullet = self._bullet(paragraph.bullet, paragraph.lines[0][0])
+        return f"<a:pPr{attributes}>{spacing}{bullet}</a:pPr>"
+
+    def _bullet(self, bullet: Bullet, text: Run) -> str:
+        color = main_color(bullet.run.paint)
+        written = f"<a:buClr>{self._palette.xml(color)}</a:buClr>" if color and bullet.run.paint != text.paint else ""
+        if abs(bullet.run.size / text.size - 1) > 0.1:
+            written += f'<a:buSzPts val="{max(100, min(400000, points(bullet.run.size)))}"/>'
+        font = f'<a:buFont typeface="{"Arial" if bullet.text in IN_ARIAL else escaped(bullet.run.latin)}"/>'
+        if not bullet.scheme:
+            return f'{written}{font}<a:buChar char="{escaped(bullet.text)}"/>'
+        start = f' startAt="{bullet.start}"' if bullet.start != 1 else ""
+        return f'{written}{font}<a:buAutoNum type="{bullet.scheme}"{start}/>'
+
+    def properties(self, tag: str, run: Run, frame: Frame, lent: Run | None = None) -> str:
+        """Line ends carry them too, since the height of a line depends on all that stands in it.
+
+        What the layout has `lent` holds until it is taken back.
+        """
         size, baseline = run.size, ""
         if run.raised:
             size /= DRAWN_SMALLER
             baseline = f' baseline="{max(-100000, min(100000, per_100000(run.raised * DRAWN_SMALLER)))}"'
         attributes = (
             f' lang="{"zh-CN" if EAST_ASIAN.search(run.text) else "en-US"}" sz="{max(100, min(400000, points(size)))}"'
-            + (' b="1"' if run.bold else "")
-            + (' i="1"' if run.italic else "")
+            + (' b="1"' if run.bold else ' b="0"' if lent and lent.bold else "")
+            + (' i="1"' if run.italic else ' i="0"' if lent and lent.italic else "")
             + (' u="sng"' if run.underline else "")
             + (' strike="sngStrike"' if run.strike else "")
             + (f' cap="{run.capitals}"' if run.capitals else "")
@@ -74,17 +125,8 @@ class TextWriter:
         return f"<a:{tag}{attributes}>{inner}</a:{tag}>"
 
 
-def _paragraph_properties(paragraph: Paragraph, in_placeholder: bool) -> str:
-    attributes = f' algn="{ALIGN.get(paragraph.align, "l")}"'
-    if in_placeholder or paragraph.indent or paragraph.first_indent:
-        indent, first = (max(-WIDEST, min(WIDEST, emu(room))) for room in (paragraph.indent, paragraph.first_indent))
-        attributes = f' marL="{max(0, indent)}" indent="{first}"' + attributes
-    spacing = (
-        f'<a:lnSpc><a:spcPct val="{per_100000(paragraph.spacing)}"/></a:lnSpc>'
-        if abs(paragraph.spacing - 1) > 0.004
-        else ""
-    )
-    # A placeholder would lend the paragraph its own spacing and bullets.
-    if in_placeholder or paragraph.space_before > 0.1:
-        spacing += f'<a:spcBef><a:spcPts val="{min(158400, points(paragraph.space_before))}"/></a:spcBef>'
-    return f"<a:pPr{attributes}>{spacing}{'<a:buNone/>' if in_placeholder else ''}</a:pPr>"
+def _warp(curve: Curve) -> str:
+    """The arc for text that follows a circle. It runs symmetrically about the top or the bottom."""
+    name, middle = ("textArchUp", 270) if curve.is_above else ("textArchDown", 90)
+    guide = f'<a:gd name="adj" fmla="val {degrees(middle - curve.sweep / 2)}"/>'
+    return f'<a:prstTxWarp prst="{name}"><a:avLst>{guide}</a:avLst></a:prstTxWarp>'

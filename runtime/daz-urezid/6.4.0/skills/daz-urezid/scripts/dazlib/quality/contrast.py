@@ -2,7 +2,7 @@
 from collections import defaultdict
 from collections.abc import Iterator, Sequence
 
-from ..drawing.items import Item, Outline, Run, Shape, TextBox, runs
+from ..drawing.items import Item, Outline, Run, Shape, TextBox, runs, seen
 from ..issue import Issue
 from ..svg.color import WHITE, Color, mix
 from .page import CheckedPage
@@ -35,7 +35,7 @@ def is_legible(page: CheckedPage) -> Iterator[Issue]:
 
 def _ground(behind: Sequence[Item], text: TextBox) -> Color | None:
     """The colour behind a text, if that is one plain shape or the empty slide."""
-    place = text.bounds
+    place = seen(text)
     for item in reversed(behind):
         if isinstance(item, TextBox) or isinstance(item, Shape) and not item.fill or not item.bounds.overlap(place):
             continue

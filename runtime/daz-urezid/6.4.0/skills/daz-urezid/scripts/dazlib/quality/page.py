@@ -7,7 +7,6 @@ from typing import NamedTuple
 from ..canvas import Canvas
 from ..drawing.draw import UNSEEN, Drawing
 from ..drawing.geometry import Box, box_around
-from ..drawing.items import TextBox
 from ..drawing.text_layout import lines_of
 from ..svg.document import Document, Element, Placed, local_name
 

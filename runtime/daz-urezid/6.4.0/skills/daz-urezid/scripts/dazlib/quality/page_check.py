@@ -18,6 +18,7 @@ from .grouping import filters_no_groups, groups_things, names_modules
 from .images import shows_pictures
 from .malformed import reason
 from .page import CheckedPage
+from .reading import names_its_title, writes_whole_texts
 from .references import defines_what_it_names
 from .structure import SCOPE, has_unique_ids, holds_nothing_active, stays_editable, writes_text_in_spans
 from .text_bounds import keeps_text_on_canvas
@@ -29,7 +30,7 @@ RULES: tuple[Rule, ...] = (
     draws_its_ground, names_modules, declares_bounds, filters_no_groups, shows_pictures, defines_what_it_names,
     writes_readable_attributes, separates_opacity, writes_plain_colors, centers_radial_gradients,
     paints_lines_with_colors, keeps_text_on_canvas, covers_content, groups_things, is_legible, names_patterns,
-    uses_safe_fonts, draws_as_written,
+    uses_safe_fonts, draws_as_written, names_its_title, writes_whole_texts,
 )
 MOST_FOR_A_RULE = 50
 """Who breaks a rule more often won't read on, and a hostile page could fill the disk."""

@@ -1,10 +1,14 @@
-"""Numbers and lengths as SVG and CSS write them."""
+"""Numbers and lengths as SVG and CSS write them.
+
+Pages may hold megabytes of junk. So no expression here has two ways to read the same characters: each way would be
+tried for each of them.
+"""
 import math
 import re
 
-NUMBER = r"[-+]?(?:\d+\.?\d*|\.\d+)(?:[eE][-+]?\d+)?"
+NUMBER = r"[-+]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][-+]?\d+)?"
 _numbers = re.compile(NUMBER, re.ASCII).findall
-_length = re.compile(rf"\s*({NUMBER})\s*([a-zA-Z%]*)\s*", re.ASCII).fullmatch
+_length = re.compile(rf"({NUMBER})\s*([a-zA-Z%]*)", re.ASCII).fullmatch
 
 PIXELS = {"": 1.0, "px": 1.0, "pt": 4 / 3, "pc": 16.0, "in": 96.0, "cm": 96 / 2.54, "mm": 9.6 / 2.54, "q": 2.4 / 2.54}
 FARTHEST = 1e7
@@ -18,7 +22,7 @@ def numbers(text: str | None) -> list[float]:
 
 def length(text: str | None, whole: float = 1.0, font_size: float = 16.0) -> float | None:
     """A length in pixels; percentages are taken of `whole`. None when there is no valid length."""
-    match = _length(text) if text else None
+    match = _length(text.strip()) if text else None
     if not match:
         return None
     number, unit = float(match[1]), match[2].lower()
@@ -43,7 +47,7 @@ def share(text: str | None, default: float = 1.0) -> float:
 
 def angle(text: str) -> float | None:
     """An angle in degrees."""
-    match = _length(text)
+    match = _length(text.strip())
     turns = {"": 1.0, "deg": 1.0, "rad": 180 / math.pi, "grad": 0.9, "turn": 360.0}
     return float(match[1]) * turns[match[2]] if match and match[2] in turns else None
 

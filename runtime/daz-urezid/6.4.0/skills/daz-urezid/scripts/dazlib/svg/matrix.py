@@ -68,7 +68,7 @@ def rotation(degrees: float) -> Matrix:
     return Matrix(cos, sin, -sin, cos, 0.0, 0.0)
 
 
-_call = re.compile(r"([a-zA-Z]+)\s*\(([^()]*)\)").finditer
+_call = re.compile(r"(?<![a-zA-Z])([a-zA-Z]+)\s*\(([^()]*)\)").finditer
 _value = re.compile(rf"{NUMBER}[a-zA-Z%]*", re.ASCII).findall
 
 

@@ -3,7 +3,7 @@ import math
 import re
 from collections.abc import Iterable, Sequence
 
-from .length import FARTHEST, NUMBER
+from .length import FARTHEST, NUMBER, numbers
 from .matrix import Matrix, Point
 from .unreadable import UnreadablePage
 
@@ -17,9 +17,8 @@ MAX_SEGMENTS = 50_000
 
 _command = re.compile(r"([MmLlHhVvCcSsQqTtAaZz])([^MmLlHhVvCcSsQqTtAaZz]*)").finditer
 _number = re.compile(NUMBER, re.ASCII)
-_arc = re.compile(
-    rf"({NUMBER})[\s,]*({NUMBER})[\s,]*({NUMBER})[\s,]*([01])[\s,]*([01])[\s,]*({NUMBER})[\s,]*({NUMBER})"
-)
+_flag = re.compile("[01]")
+_separator = re.compile(r"[\s,]*")
 _stray = re.compile(r"[^\s,]").search
 _arity = {"M": 2, "L": 2, "H": 1, "V": 1, "C": 6, "S": 4, "Q": 4, "T": 2, "A": 7, "Z": 0}
 
@@ -79,23 +78,46 @@ def parse_path(data: str | None) -> Path:
                     path.append(quadratic(x, y, *points))
                 x, y = points[-2:]
             previous = command
-            if len(path) > MAX_SEGMENTS:
-                raise UnreadablePage(f"a path has more than {MAX_SEGMENTS} segments")
+            _refuse_excess(path)
         if not sound or len(values) % size or not values:
             break
     return path
 
 
+def parse_points(text: str | None, is_closed: bool) -> Path:
+    """The lines through a list of points."""
+    places = numbers(text)
+    path: Path = [("L" if i else "M", places[i], places[i + 1]) for i in range(0, len(places) - 1, 2)]
+    _refuse_excess(path)
+    return path + [("Z",)] if is_closed and path else path
+
+
+def _refuse_excess(path: Path) -> None:
+    if len(path) > MAX_SEGMENTS:
+        raise UnreadablePage(f"a path has more than {MAX_SEGMENTS} segments")
+
+
 def _values(command: str, text: str) -> tuple[list[float], bool]:
     """The numbers behind a command, and whether nothing else stands among them."""
     if command == "A":
-        # The two flags of an arc may be written without anything behind them: "0 01.5.5".
-        values = [float(number) for match in _arc.findall(text) for number in match]
-        sound = not _stray(_arc.sub("", text))
+        values, sound = _arc_values(text)
     else:
         values = [float(number) for number in _number.findall(text)]
         sound = not _stray(_number.sub("", text))
     return [max(-FARTHEST, min(FARTHEST, value)) for value in values], sound
+
+
+def _arc_values(text: str) -> tuple[list[float], bool]:
+    """Like `_values`. The two flags of an arc may be written without anything behind them: "0 01.5.5"."""
+    values: list[float] = []
+    at = _separator.match(text).end()
+    while at < len(text):
+        found = (_flag if len(values) % 7 in (3, 4) else _number).match(text, at)
+        if not found:
+            return values, False
+        values.append(float(found[0]))
+        at = _separator.match(text, found.end()).end()
+    return values, True
 
 
 def quadratic(x: float, y: float, cx: float, cy: float, ex: float, ey: float) -> Segment:

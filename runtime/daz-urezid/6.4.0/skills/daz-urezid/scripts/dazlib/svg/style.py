@@ -20,11 +20,14 @@ OWN = frozenset(
 )
 PRESENTATION = INHERITED | OWN
 
+LONGEST_VALUE = 1000
+"""Of a CSS variable, in characters."""
+
 FONT_SIZES = {"xx-small": 9, "x-small": 10, "small": 13, "medium": 16, "large": 18, "x-large": 24, "xx-large": 32}
 WEIGHTS = {"normal": 400, "bold": 700, "bolder": 700, "lighter": 300}
 _font = re.compile(
     r"(?P<before>(?:(?:normal|italic|oblique|small-caps|bold|bolder|lighter|[1-9]00)\s+)*)"
-    r"(?P<size>[\d.]+(?:px|pt|em|rem|%)?)(?:\s*/\s*[\d.]+\w*)?\s+(?P<family>.+)",
+    r"(?P<size>[\d.]+(?:px|pt|em|rem|%)?)(?:\s*/\s*[\d.]+[a-z%]*)?\s+(?P<family>.+)",
     re.I,
 )
 _variable = re.compile(r"var\(\s*(--[\w-]+)\s*(?:,([^()]*))?\)")
@@ -82,7 +85,7 @@ class Style:
     @property
     def weight(self) -> int:
         value = self.get("font-weight", "normal").lower()
-        return WEIGHTS.get(value) or (int(value) if value.isdecimal() else 400)
+        return WEIGHTS.get(value) or (int(value) if value.isdecimal() and len(value) < 5 else 400)
 
     @property
     def families(self) -> list[str]:
@@ -106,12 +109,7 @@ def _expanded(declared: dict[str, str], inherited: dict[str, str]):
     """The declarations with CSS variables filled in and the `font` shorthand taken apart."""
     for name, value in declared.items():
         if "var(" in value:
-            known = inherited | declared
-            for _ in range(8):
-                filled = _variable.sub(lambda found: known.get(found[1], found[2] or "").strip(), value)
-                if filled == value or len(filled) > 1000:
-                    break
-                value = filled
+            value = _without_variables(value, inherited | declared)
         if name == "font" and (font := _font.fullmatch(value.strip())):
             for word in font["before"].lower().split():
                 if word in ("italic", "oblique"):
@@ -122,6 +120,15 @@ def _expanded(declared: dict[str, str], inherited: dict[str, str]):
             yield "font-family", font["family"]
         else:
             yield name, value
+
+
+def _without_variables(value: str, known: dict[str, str]) -> str:
+    """The value with CSS variables filled in. They may hold each other, but not grow without end."""
+    for _ in range(8):
+        if len(value) > LONGEST_VALUE or "var(" not in value:
+            break
+        value = _variable.sub(lambda found: known.get(found[1], found[2] or "")[:LONGEST_VALUE].strip(), value)
+    return value
 
 
 def _font_size(declared: dict[str, str], inherited: dict[str, str], parent: float) -> float:

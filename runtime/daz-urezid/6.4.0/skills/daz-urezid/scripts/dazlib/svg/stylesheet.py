@@ -1,17 +1,17 @@
 """The rules of `<style>` elements: type, class, id and attribute selectors with descendants and children."""
 import re
 from collections import defaultdict
-from collections.abc import Iterable, Mapping
+from collections.abc import Iterable, Iterator, Mapping
 from typing import NamedTuple
 
 from lxml.etree import _Element as Element
 
 Declarations = dict[str, str]
 
-_comment = re.compile(r"/\*.*?\*/", re.S)
-_rule = re.compile(r"([^{}]*)\{([^{}]*)\}")
 _part = re.compile(r"""([.#]?)([\w-]+|\*)|\[([\w:-]+)(?:=["']?([^"'\]]*)["']?)?\]""")
-_compound = re.compile(r"(?:[.#]?[\w-]+|\*|\[[^\]]*\])+")
+_compound = re.compile(r"(?:[\w-]+|\*)?(?:[.#][\w-]+|\[[^\]]*\])*")
+_divider = re.compile(r"[();]")
+LONGEST_SELECTOR = 1000
 MAX_RULES = 2000
 MAX_COMPARISONS = 2_000_000
 """Of elements with selectors, on one page. No drawing needs as many; from there on rules apply to nothing."""
@@ -55,7 +55,7 @@ def parse_declarations(text: str | None) -> tuple[Declarations, Declarations]:
     """The normal and the `!important` declarations of a rule or `style` attribute."""
     normal: Declarations = {}
     important: Declarations = {}
-    for declaration in re.split(r";(?![^(]*\))", text) if text else ():
+    for declaration in _declarations(text) if text else ():
         name, colon, value = declaration.partition(":")
         if colon:
             name, value = name.strip(), value.strip()
@@ -65,6 +65,19 @@ def parse_declarations(text: str | None) -> tuple[Declarations, Declarations]:
     return normal, important
 
 
+def _declarations(text: str) -> Iterator[str]:
+    """The parts between semicolons. Those in brackets, as in `url(data:image/png;base64,...)`, divide nothing."""
+    start = depth = 0
+    for found in _divider.finditer(text):
+        sign = found[0]
+        if sign == ";" and depth == 0:
+            yield text[start : found.start()]
+            start = found.end()
+        elif sign != ";":
+            depth = max(0, depth + (1 if sign == "(" else -1))
+    yield text[start:]
+
+
 class Stylesheet:
     def __init__(self, texts: Iterable[str]) -> None:
         # Rules wait under the rarest thing that their subject asks for, so that an element meets few of them.
@@ -72,13 +85,17 @@ class Stylesheet:
         self._count = 0
         self._comparisons = 0
         for text in texts:
-            for selectors, body in _rule.findall(_without_at_rules(_comment.sub(" ", text))):
+            for selectors, body in _rules(_without_at_rules(_without_comments(text))):
+                if self._count >= MAX_RULES:
+                    break
                 declared = parse_declarations(body)
                 for selector in selectors.split(","):
                     self._add(selector.strip(), declared)
 
     def _add(self, selector: str, declared: tuple[Declarations, Declarations]) -> None:
-        steps = re.sub(r"\s*>\s*", " > ", selector.replace(":root", "svg")).split()
+        if len(selector) > LONGEST_SELECTOR:
+            return
+        steps = selector.replace(":root", "svg").replace(">", " > ").split()
         compounds: list[tuple[str, Compound]] = []
         relation = " "
         for step in steps:
@@ -151,6 +168,27 @@ def _parse_compound(text: str) -> Compound:
         elif name != "*":
             tag = name
     return Compound(tag, identity, frozenset(classes), tuple(attributes))
+
+
+def _rules(text: str) -> Iterator[tuple[str, str]]:
+    """Selectors and declarations of each rule. Only at-rules hold others, so what is before a second "{" is lost."""
+    at = 0
+    while (end := text.find("}", at)) >= 0:
+        start = text.rfind("{", at, end)
+        if start >= 0:
+            before = max(at, text.rfind("{", at, start) + 1)
+            yield text[before:start], text[start + 1 : end]
+        at = end + 1
+
+
+def _without_comments(text: str) -> str:
+    """A comment that never ends hides the rest."""
+    kept, at = [], 0
+    while (start := text.find("/*", at)) >= 0:
+        kept.append(text[at:start])
+        end = text.find("*/", start + 2)
+        at = end + 2 if end >= 0 else len(text)
+    return " ".join([*kept, text[at:]])
 
 
 def _without_at_rules(text: str) -> str:

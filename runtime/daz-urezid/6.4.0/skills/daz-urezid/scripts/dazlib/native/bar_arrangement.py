@@ -1,0 +1,127 @@
+"""Which drawn shapes can be the bars of a chart, and how they stand."""
+from collections import Counter
+from collections.abc import Iterator, Sequence
+from typing import NamedTuple
+
+from ..drawing.geometry import Box
+from ..drawing.items import Shape
+from ..drawing.paint import Paint, Stroke
+from .chart_drawing import THIN, ChartDrawing
+from .payload import ChartData
+
+NEAR = 1.5
+"""Ends that differ by no more pixels are meant to be one."""
+SEAM = 4.0
+"""The widest gap between bars that lie on each other."""
+THICK = 5.0
+"""Wider strokes are bars and no lines."""
+MOST_FEET = 8
+"""So many lines are tried on which the bars may stand."""
+
+
+class Bar(NamedTuple):
+    """A filled shape, or a thick stroke that looks like one."""
+
+    shape: Shape
+    bounds: Box
+    fill: Paint
+    stroke: Stroke | None
+
+
+Row = list[Bar | None]
+"""The bar of each series at one category."""
+
+
+class Arrangement(NamedTuple):
+    grouping: str
+    foot: float
+    rows: list[Row]
+
+    @property
+    def columns(self) -> list[Row]:
+        """The bars of each series."""
+        return list(map(list, zip(*self.rows)))
+
+
+def arrangements(data: ChartData, drawing: ChartDrawing, centers: Sequence[float]) -> Iterator[Arrangement]:
+    """All ways in which the drawn shapes can be bars, of which the likeliest come first."""
+    groups = _bars_at(drawing, centers)
+    ways = (("clustered", _side_by_side), ("stacked", _on_each_other))
+    for bars in (groups, _without_grounds(drawing, groups)):
+        feet = _feet(drawing, bars)
+        for grouping, arranged in ways if len(data.series) > 1 else ways[:1]:
+            for foot in feet:
+                rows = [_row(data, i, arranged(drawing, group, foot)) for i, group in enumerate(bars)]
+                if None not in rows and all(any(column) for column in zip(*rows)):
+                    yield Arrangement(grouping, foot, rows)
+
+
+def thickness(drawing: ChartDrawing, bar: Bar) -> float:
+    start, end = drawing.span(bar.bounds)
+    return end - start
+
+
+def _bars_at(drawing: ChartDrawing, centers: Sequence[float]) -> list[list[Bar]]:
+    pitch = min((abs(b - a) for a, b in zip(centers, centers[1:])), default=1e9)
+    found = [bar for shape in drawing.shapes if (bar := _as_bar(drawing, shape)) and thickness(drawing, bar) < pitch]
+    return [[bar for bar in found if abs(drawing.along(bar.bounds) - center) < pitch / 2] for center in centers]
+
+
+def _as_bar(drawing: ChartDrawing, shape: Shape) -> Bar | None:
+    if shape.fill:
+        return Bar(shape, shape.bounds, shape.fill, shape.stroke)
+    start, end = drawing.span(shape.bounds)
+    if not shape.stroke or end - start > THIN or shape.stroke.width <= THICK:
+        return None
+    half = shape.stroke.width / 2
+    box = drawing.box((start - half, end + half), drawing.reach(shape.bounds))
+    return Bar(shape, box, shape.stroke.paint, None)
+
+
+def _without_grounds(drawing: ChartDrawing, groups: Sequence[Sequence[Bar]]) -> list[list[Bar]]:
+    """Leaves out the grounds that are equally long behind all bars. A bar may well be as long as its ground."""
+    grounds = set.intersection(*({_rounded_reach(drawing, bar) for bar in group} for group in groups))
+    kept = []
+    for group in groups:
+        furthest_back = {_rounded_reach(drawing, bar): id(bar.shape) for bar in reversed(group)}
+        left_out = {furthest_back[ground] for ground in grounds}
+        kept.append([bar for bar in group if id(bar.shape) not in left_out])
+    return kept
+
+
+def _rounded_reach(drawing: ChartDrawing, bar: Bar) -> tuple[int, int]:
+    start, end = drawing.reach(bar.bounds)
+    return round(start), round(end)
+
+
+def _feet(drawing: ChartDrawing, groups: Sequence[Sequence[Bar]]) -> list[int]:
+    """The levels at which most bars begin or end."""
+    ends = Counter(end for group in groups for bar in group for end in _rounded_reach(drawing, bar))
+    return sorted(ends, key=lambda level: -sum(ends[level + i] for i in (-1, 0, 1)))[:MOST_FEET]
+
+
+def _side_by_side(drawing: ChartDrawing, bars: Sequence[Bar], foot: float) -> list[Bar]:
+    standing = [bar for bar in bars if any(abs(end - foot) <= NEAR for end in drawing.reach(bar.bounds))]
+    standing.sort(key=lambda bar: drawing.along(bar.bounds))
+    steps = (drawing.along(b.bounds) - drawing.along(a.bounds) for a, b in zip(standing, standing[1:]))
+    return standing if all(step > thickness(drawing, standing[0]) / 4 for step in steps) else []
+
+
+def _on_each_other(drawing: ChartDrawing, bars: Sequence[Bar], foot: float) -> list[Bar]:
+    """From the foot on, each where the one before ends."""
+    near, far = (0, 1) if drawing.lies else (1, 0)
+    chain: list[Bar] = []
+    for bar in sorted(bars, key=lambda bar: drawing.reach(bar.bounds)[near], reverse=not drawing.lies):
+        if abs(drawing.reach(bar.bounds)[near] - foot) <= (SEAM if chain else NEAR):
+            chain.append(bar)
+            foot = drawing.reach(bar.bounds)[far]
+    return chain
+
+
+def _row(data: ChartData, category: int, bars: Sequence[Bar]) -> Row | None:
+    """A bar for each series. Values of nothing may have none."""
+    seen = [series.values[category] not in (None, 0) for series in data.series]
+    if len(bars) == len(seen):
+        return list(bars)
+    waiting = iter(bars)
+    return [next(waiting) if here else None for here in seen] if len(bars) == sum(seen) else None

@@ -1,0 +1,70 @@
+"""Labels that show the values of a pie or doughnut, or their shares, on its slices."""
+import math
+from typing import NamedTuple
+
+from ..drawing.items import TextBox
+from .chart import Chart, ValueLabel
+from .chart_drawing import ChartDrawing, font_of
+from .number_text import PLAIN, UNITS, format_of, written_number
+
+GAP = 12.0
+"""Between the rim and the middle of a label beside it."""
+FARTHEST = 24.0
+"""Labels that are drawn farther from where an office chart puts them stay as they are."""
+
+
+class Wedge(NamedTuple):
+    """Where the label of a value may lie, in degrees clockwise from twelve o'clock."""
+
+    start: float
+    width: float
+
+
+def read_slice_labels(chart: Chart, drawing: ChartDrawing) -> None:
+    """Gives the chart the drawn labels of its slices, all at one distance from the middle."""
+    radius = chart.plot.width / 2
+    places = {"ctr": radius / 2, "inEnd": radius - GAP, "outEnd": radius + GAP}
+    if chart.data.kind == "doughnut":
+        # These can have labels only in the middle of their ring.
+        places = {"": radius * (1 + chart.hole / 100) / 2}
+    options = [(_labels_at(chart, drawing, distance), place) for place, distance in places.items()]
+    labels, place = max(options, key=lambda option: len(option[0]))
+    drawing.take(text for text, _ in labels.values())
+    chart.marks[0].labels = {i: label for i, (_, label) in labels.items()}
+    chart.marks[0].label_place = place
+
+
+def _labels_at(chart: Chart, drawing: ChartDrawing, distance: float) -> dict[int, tuple[TextBox, ValueLabel]]:
+    x, y = chart.plot.center
+    labels: dict[int, tuple[TextBox, ValueLabel]] = {}
+    wedges = _wedges(chart)
+    for text in drawing.texts:
+        number = written_number(text.text)
+        dx, dy = text.ink.center[0] - x, text.ink.center[1] - y
+        if not number or abs(math.hypot(dx, dy) - distance) > FARTHEST:
+            continue
+        angle = math.degrees(math.atan2(dx, -dy))
+        i = next((i for i, wedge in wedges.items() if (angle - wedge.start) % 360 < wedge.width), None)
+        label = i is not None and i not in labels and _label(chart, i, text)
+        if label:
+            labels[i] = text, label
+    return labels
+
+
+def _wedges(chart: Chart) -> dict[int, Wedge]:
+    values = [max(0.0, value or 0.0) for value in chart.data.series[0].values]
+    degree = 360 / sum(values)
+    return {
+        i: Wedge(chart.first_angle + sum(values[:i]) * degree, value * degree)
+        for i, value in enumerate(values)
+        if value
+    }
+
+
+def _label(chart: Chart, i: int, text: TextBox) -> ValueLabel | None:
+    """How an office chart writes the same; None if the text says something else."""
+    values = chart.data.series[0].values
+    if code := format_of([(text.text, values[i])], PLAIN):
+        return ValueLabel(font_of(text), code)
+    code = format_of([(text.text, values[i] / sum(value for value in values if value and value > 0))], UNITS["%"])
+    return ValueLabel(font_of(text), code, is_share=True) if code else None

@@ -1,0 +1,24 @@
+"""Page numbers that are typed, not counted.
+
+On a slide they become fields, which follow when slides are moved. Whoever compares texts leaves typed ones out too.
+"""
+import re
+
+LOWEST = 0.92
+"""From this share of the page on, downwards, stands what repeats on every page."""
+
+_number = re.compile(
+    r"(?:(?:page|seite|p\.|第)\s*|[-–—]\s*)?0*([0-9]{1,3})(?:\s*(?:/|\||of|von|共)\s*[0-9]{1,3}|\s*[-–—]|\s*页)?", re.I
+).fullmatch
+_digits = re.compile("[0-9]+").search
+
+
+def typed_number(text: str, page: int, middle: float) -> slice | None:
+    """Where in `text` the number of the page stands, if it is nothing else; its `middle` is a share of the height."""
+    found = _number(text.strip()) if middle >= LOWEST else None
+    return number_in(text) if found and int(found[1]) == page else None
+
+
+def number_in(text: str) -> slice | None:
+    found = _digits(text)
+    return slice(*found.span()) if found else None

@@ -1,0 +1,69 @@
+import json
+import unittest
+
+from .project import Project, page
+
+
+def chart(values: list[float], name: str = "Sales") -> str:
+    data = {"type": "column", "categories": ["a", "b"], "series": [{"name": name, "values": values}]}
+    drawing = '<text x="100" y="300">a</text><text x="200" y="300">b</text>'
+    return (
+        '<g id="it" data-pptx-bounds="9 9 400 300" data-pptx-replace-with="chart">'
+        f"<metadata>{json.dumps(data)}</metadata>{drawing}</g>"
+    )
+
+
+class Completeness(unittest.TestCase):
+    """What a deck lacks is found by holding it against another page than its own."""
+
+    def missing(self, written: str, given: str) -> list[str]:
+        from dazlib.canvas import CANVASES
+        from dazlib.completeness import missing
+        from dazlib.drawing.draw import draw_page
+        from dazlib.drawing.media import Pictures
+        from dazlib.export import export_project
+        from dazlib.quality.page import CheckedPage
+        from dazlib.svg.document import Document
+
+        project = Project(self, page(written))
+        export_project(project.path, project.path / "deck.pptx")
+        self.assertNotIn("completeness", str(project.report("deck")))
+        document, canvas = Document(page(given).encode()), CANVASES["ppt169"]
+        drawing = draw_page(document, Pictures(project.path, project.path), canvas)
+        checked = CheckedPage("01_content.svg", document, drawing, canvas)
+        return [issue.message for issue in missing((project.path / "deck.pptx").read_bytes(), [checked])]
+
+    def test_every_text_is_on_its_slide_as_often_as_on_its_page(self):
+        for written, given, lost in (
+            ("<text>one</text><text>two</text>", "<text>two</text><text>one</text>", []),
+            ("<text>12 of 120</text>", "<text>12 of 120</text><text>12</text>", ['the slide lacks the text "12"']),
+            ("<text>one</text>", '<text>one</text><text opacity="0">two</text><defs><text>three</text></defs>', []),
+            ("<text>• first</text><text y='20'>• second</text>", "<text>• first</text><text>• second</text>", []),
+        ):
+            with self.subTest(given):
+                self.assertEqual(self.missing(written, given), lost)
+
+    def test_the_number_of_a_page_is_that_of_its_slide(self):
+        number = '<text id="number" x="1200" y="700" data-pptx-placeholder="slide-number">07</text>'
+        self.assertEqual(self.missing(number, number), [])
+
+    def test_every_chart_holds_the_given_data(self):
+        self.assertEqual(self.missing(chart([1, 2]), chart([1, 2])), [])
+        for written, given in ((chart([1, 2]), chart([1, 3])), (chart([1, 2]), chart([1, 2], "Costs"))):
+            self.assertEqual(
+                self.missing(written, given), ['the chart "it" doesn\'t hold the data that the page gives']
+            )
+        self.assertIn('the chart "it" is missing', self.missing("<text>a b</text>", chart([1, 2])))
+
+    def test_no_axis_ends_before_a_value(self):
+        # The labels on the page leave no room for a whole step above the value, so the axis has a limit.
+        ticks = "".join(
+            f'<text x="40" y="{284 - 20 * k}" text-anchor="end" font-size="12">{k}</text>' for k in (0, 5, 10)
+        )
+        bars = '<rect x="80" y="80" width="40" height="200"/><rect x="180" y="180" width="40" height="100"/>'
+        heading = '<text x="20" y="60">Heading</text>'
+        limited = chart([10, 5]).replace("</g>", f"{ticks}{bars}{heading}</g>")
+        self.assertIn(
+            'the axis of the chart "it" ends before the value 99',
+            self.missing(limited, chart([10, 99]) + heading + ticks),
+        )
