@@ -142,10 +142,12 @@ export class TessaretSessionAdapter {
 
   /** Whether the engine works on the session at this moment, or waits for its model. */
   async isWorking(sessionId: string, projectPath: string): Promise<boolean> {
-    const client = this.#client(await requireProjectPath(projectPath))
-    const { data } = await client.session.status({}, { throwOnError: true })
-    const status = data?.[sessionId]
-    return status !== undefined && status.type !== "idle"
+    return (await this.#statusOf(sessionId, projectPath)) !== "idle"
+  }
+
+  /** Whether the model didn't answer, and is about to be asked again. */
+  async isWaiting(sessionId: string, projectPath: string): Promise<boolean> {
+    return (await this.#statusOf(sessionId, projectPath)) === "retry"
   }
 
   /**
@@ -181,6 +183,12 @@ export class TessaretSessionAdapter {
     const missing = [...allowed].filter((tool) => !available.includes(tool))
     if (missing.length > 0) throw new Error(`Required Vantelo tools are unavailable: ${missing.join(", ")}`)
     return Object.fromEntries(available.map((tool) => [tool, allowed.has(tool)]))
+  }
+
+  async #statusOf(sessionId: string, projectPath: string) {
+    const client = this.#client(await requireProjectPath(projectPath))
+    const { data } = await client.session.status({}, { throwOnError: true })
+    return data?.[sessionId]?.type ?? "idle"
   }
 
   async #toolIds(directory: string): Promise<readonly string[]> {

@@ -10,3 +10,15 @@ export const VANTELO_PUBLISH_OUTLINE_TOOL = "vantelo_publish_outline"
 export const VANTELO_PUBLISH_USER_TEMPLATE_TOOL = "vantelo_publish_user_template"
 export const VANTELO_SAVE_USER_TEMPLATE_PAGE_TOOL = "vantelo_save_user_template_page"
 export const VANTELO_SAVE_FILL_PLAN_TOOL = "vantelo_save_fill_plan"
+
+/** All of them have to be there before a deck can be generated. */
+export const QUICK_GENERATION_TOOLS: readonly string[] = [
+  VANTELO_RUNTIME_CAPABILITIES_TOOL,
+  VANTELO_SAVE_PAGE_TOOL,
+  VANTELO_RUN_QUALITY_CHECK_TOOL,
+  VANTELO_REPAIR_QUALITY_ISSUE_TOOL,
+  VANTELO_EXPORT_PPTX_TOOL,
+]
+
+/** So begins the message of a failure that the agent can mend by itself, with another page. */
+export const PAGE_COMPATIBILITY = "Page compatibility: "

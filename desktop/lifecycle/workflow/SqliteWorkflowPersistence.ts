@@ -139,8 +139,10 @@ export class SqliteWorkflowPersistence {
     return this.#latest(projectId, `AND status NOT IN (${terminal})`)
   }
 
-  async loadLatestRun(projectId: string): Promise<WorkflowRunWithSteps | undefined> {
-    return this.#latest(projectId, "")
+  /** Of any state, and of any route unless some are named. */
+  async loadLatestRun(projectId: string, routeIds?: readonly string[]): Promise<WorkflowRunWithSteps | undefined> {
+    if (!routeIds) return this.#latest(projectId, "")
+    return this.#latest(projectId, `AND route_id IN (${routeIds.map(() => "?").join(", ")})`, routeIds)
   }
 
   /** Every run that isn't over, the one that has waited longest first. */
@@ -327,12 +329,12 @@ export class SqliteWorkflowPersistence {
     change(this.#database, "workflow_runs", { ...values, last_progress_at: at, updated_at: at }, "id = ?", [runId])
   }
 
-  #latest(projectId: string, condition: string): WorkflowRunWithSteps | undefined {
+  #latest(projectId: string, condition: string, values: readonly string[] = []): WorkflowRunWithSteps | undefined {
     const row = this.#database
       .prepare(
         `SELECT id FROM workflow_runs WHERE project_id = ? ${condition} ORDER BY updated_at DESC, id DESC LIMIT 1`,
       )
-      .get(projectId)
+      .get(projectId, ...values)
     return row && this.#state(String(row["id"]))
   }
 

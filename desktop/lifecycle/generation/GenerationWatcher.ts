@@ -1,0 +1,166 @@
+import { setTimeout as pause } from "node:timers/promises"
+import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { QuickGenerationActivity } from "@vantelo/contracts/quickGeneration"
+import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
+import type { AgentEventSubscription } from "../agent/TessaretSessionAdapter.ts"
+import {
+  VANTELO_EXPORT_PPTX_TOOL,
+  VANTELO_REPAIR_QUALITY_ISSUE_TOOL,
+  VANTELO_RUN_QUALITY_CHECK_TOOL,
+  VANTELO_SAVE_PAGE_TOOL,
+} from "../tools/presentationTools.ts"
+import { agentToolFailureCode, isRetryablePageFailure } from "./agentFailures.ts"
+import type { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
+import { isActive } from "./generationViews.ts"
+
+export interface WatchedGeneration {
+  readonly projectId: string
+  readonly projectPath: string
+  readonly sessionId: string
+}
+
+export interface GenerationWatcherOptions {
+  readonly workflowRuns: GenerationWorkflowRunAdapter
+  readonly sessions: Pick<AgentSessionPort, "abort" | "events" | "isWorking">
+  readonly loadProject: (projectId: string) => Promise<ProjectSnapshot>
+  /** The numbers of the pages that are saved. */
+  readonly generatedPages: (projectId: string) => Promise<readonly number[]>
+  /** Between attempts to hear the engine again, in milliseconds. */
+  readonly reconnectDelayMs?: number
+}
+
+const reconnectAttempts = 10
+
+const stepOf: Readonly<Record<string, QuickGenerationActivity["step"]>> = {
+  [VANTELO_SAVE_PAGE_TOOL]: "authoring",
+  [VANTELO_RUN_QUALITY_CHECK_TOOL]: "quality",
+  [VANTELO_REPAIR_QUALITY_ISSUE_TOOL]: "quality",
+  [VANTELO_EXPORT_PPTX_TOOL]: "export",
+}
+
+/** Follows the agent through one generation and keeps its run true to what happens, until the session rests or fails. */
+export class GenerationWatcher {
+  readonly #options: GenerationWatcherOptions
+  readonly #generation: WatchedGeneration
+  #subscription: AgentEventSubscription
+  #closed = false
+
+  constructor(options: GenerationWatcherOptions, generation: WatchedGeneration, subscription: AgentEventSubscription) {
+    this.#options = options
+    this.#generation = generation
+    this.#subscription = subscription
+  }
+
+  close(): void {
+    this.#closed = true
+    this.#subscription.close()
+  }
+
+  /** Never fails: what goes wrong is the run's failure. */
+  async follow(): Promise<void> {
+    try {
+      while (!this.#closed && !(await this.#read())) await this.#listenAgain()
+    } catch {
+      if (!this.#closed) await this.#fail("SESSION_DISCONNECTED", "Agent Session was lost").catch(() => {})
+    } finally {
+      this.close()
+    }
+  }
+
+  /** Answers whether the generation is over. False when only the connection is. */
+  async #read(): Promise<boolean> {
+    const events = this.#subscription.events[Symbol.asyncIterator]()
+    for (;;) {
+      const next = await events.next().catch(() => undefined)
+      if (!next || next.done) return this.#closed
+      const event = next.value
+      const isForeign = "sessionId" in event && event.sessionId && event.sessionId !== this.#generation.sessionId
+      if (!isForeign && (await this.#handle(event))) return true
+    }
+  }
+
+  /** What happened meanwhile nobody tells: a session that rests by now has been missed. */
+  async #listenAgain(): Promise<void> {
+    const { sessions, reconnectDelayMs = 2_000 } = this.#options
+    const { sessionId, projectPath } = this.#generation
+    for (let attempt = 1; !this.#closed; attempt++) {
+      try {
+        this.#subscription = await sessions.events(projectPath)
+        if (!(await sessions.isWorking(sessionId, projectPath))) {
+          await this.#rest()
+          this.close()
+        }
+        return
+      } catch (error) {
+        if (attempt >= reconnectAttempts) throw error
+        await pause(reconnectDelayMs, undefined, { ref: false })
+      }
+    }
+  }
+
+  async #handle(event: AgentSessionEvent): Promise<boolean> {
+    switch (event.type) {
+      case "tool.started": {
+        const step = stepOf[event.tool]
+        await this.#saveProgress(step && { step })
+        return false
+      }
+      case "tool.completed":
+        await this.#countTool(event.tool)
+        return false
+      case "tool.failed":
+        if (isRetryablePageFailure(event)) return false
+        await this.#stop(agentToolFailureCode(event.error), "Agent Tool failed")
+        return true
+      case "permission.requested":
+        await this.#stop("REQUIRED_CONFIRMATION_MISSING", "Agent Session failed")
+        return true
+      case "session.error":
+        await this.#stop(event.sessionId ? "SESSION_DISCONNECTED" : "MODEL_NETWORK_ERROR", "Agent Session failed")
+        return true
+      case "session.idle":
+        await this.#rest()
+        return true
+      default:
+        return false
+    }
+  }
+
+  async #countTool(tool: string): Promise<void> {
+    const { completedToolCalls } = await this.#activity()
+    const exported = tool === VANTELO_EXPORT_PPTX_TOOL && { exported: true }
+    await this.#saveProgress({ completedToolCalls: completedToolCalls + 1, ...exported })
+  }
+
+  /** Pages are counted where they are kept, since a page can be saved twice. */
+  async #saveProgress(progress: object = {}): Promise<void> {
+    const { projectId } = this.#generation
+    const completedPages = (await this.#options.generatedPages(projectId)).length
+    await this.#options.workflowRuns.saveProgress(projectId, { completedPages, ...progress })
+  }
+
+  async #rest(): Promise<void> {
+    const { projectId } = this.#generation
+    await this.#saveProgress()
+    const project = await this.#options.loadProject(projectId)
+    const activity = await this.#options.workflowRuns.reconcile(project)
+    if (project.workflowType !== "quick-generate" || !isActive(activity)) return
+    await this.#fail("SESSION_DISCONNECTED", "Agent Session ended before terminal artifacts were committed")
+  }
+
+  async #activity(): Promise<QuickGenerationActivity> {
+    const project = await this.#options.loadProject(this.#generation.projectId)
+    return this.#options.workflowRuns.load(project)
+  }
+
+  async #stop(failureCode: string, message: string): Promise<void> {
+    const { sessionId, projectPath } = this.#generation
+    await this.#options.sessions.abort(sessionId, projectPath).catch(() => {})
+    await this.#fail(failureCode, message)
+  }
+
+  async #fail(failureCode: string, message: string): Promise<void> {
+    await this.#options.workflowRuns.fail(this.#generation.projectId, failureCode, message)
+  }
+}

@@ -1,0 +1,271 @@
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { QuickGenerationActivity } from "@vantelo/contracts/quickGeneration"
+import type {
+  CreateWorkflowStep,
+  WorkflowRunRecord,
+  WorkflowRunWithSteps,
+  WorkflowSnapshot,
+  WorkflowStepRecord,
+} from "@vantelo/contracts/workflowRun"
+import type { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
+import { addWorkflowLease } from "../workflow/VanteloWorkflowWorker.ts"
+import { classifyWorkflowFailure, workflowFailureStatus } from "../workflow/workflowFailure.ts"
+import { digestOf } from "./digest.ts"
+import {
+  activityFromProject,
+  activityFromRun,
+  currentStepOf,
+  type GenerationProgress,
+  progressOf,
+  snapshotFromRun,
+} from "./generationViews.ts"
+import type { RouteStep } from "./standardRoute.ts"
+
+export type GenerationRouteId = "quick-generation" | "standard-generation" | "beautify-generation"
+
+export const generationRoutes: readonly string[] = [
+  "quick-generation",
+  "standard-generation",
+  "beautify-generation",
+] satisfies readonly GenerationRouteId[]
+
+export interface GenerationLifecycleEvent {
+  readonly kind: "run-started" | "run-failed" | "run-completed"
+  readonly runId: string
+  readonly projectId: string
+  readonly routeId: string
+  readonly stepKey: string
+  readonly failureCode?: string
+}
+
+export interface GenerationRunOptions {
+  readonly persistence: SqliteWorkflowPersistence
+  /** Names this instance of the application, as the workflow worker does. */
+  readonly owner: string
+  readonly id: () => string
+  readonly now?: () => string
+  readonly onEvent?: (event: GenerationLifecycleEvent) => void
+}
+
+type PlannedStep = Pick<RouteStep, "stepKey" | "stepType" | "ordinal" | "inputDigest" | "status" | "outputDigest">
+
+/** The durable runs of generations, as their services create, follow and end them. */
+export class GenerationWorkflowRunAdapter {
+  readonly #persistence: SqliteWorkflowPersistence
+  readonly #owner: string
+  readonly #id: () => string
+  readonly #now: () => string
+  readonly #tell: (event: GenerationLifecycleEvent) => void
+
+  constructor({ persistence, owner, id, now, onEvent }: GenerationRunOptions) {
+    this.#persistence = persistence
+    this.#owner = owner
+    this.#id = id
+    this.#now = now ?? (() => new Date().toISOString())
+    this.#tell = onEvent ?? (() => {})
+  }
+
+  /** Goes on with the project's run, or begins one. */
+  async start(
+    project: ProjectSnapshot,
+    routeId: GenerationRouteId,
+    totalPages: number,
+    completedPages = 0,
+    route?: readonly PlannedStep[],
+  ): Promise<QuickGenerationActivity> {
+    await this.#endOther(project.id)
+    const active = await this.#active(project.id)
+    if (active) await this.#resume(active)
+    else await this.#begin(project, routeId, { totalPages, completedPages }, route)
+    return this.load(project, totalPages)
+  }
+
+  async completeCurrent(projectId: string, stepKey: string, outputDigest: string, at = this.#now()): Promise<void> {
+    if (!/^[0-9a-f]{64}$/.test(outputDigest)) throw new Error("Workflow output digest is invalid")
+    const step = await this.#runningStep(projectId)
+    if (step?.stepKey !== stepKey) throw new Error("Workflow artifact does not match the current Step")
+    await this.#persistence.completeStep({ ...this.#owned(step), outputDigest, completedAt: at })
+  }
+
+  async load(project: ProjectSnapshot, fallbackTotalPages = project.pageCount): Promise<QuickGenerationActivity> {
+    const active = await this.#active(project.id)
+    const isDone = project.status === "COMPLETED" || project.status === "READY_FOR_REVIEW"
+    const run = active ?? (isDone ? await this.#latest(project.id) : undefined)
+    return run ? activityFromRun(run, project, fallbackTotalPages) : activityFromProject(project)
+  }
+
+  async snapshot(
+    project: ProjectSnapshot,
+    fallbackTotalPages = project.pageCount,
+  ): Promise<WorkflowSnapshot | undefined> {
+    const latest = await this.#latest(project.id)
+    return latest && snapshotFromRun(latest, fallbackTotalPages)
+  }
+
+  async heartbeat(projectId: string, at = this.#now()): Promise<void> {
+    const step = await this.#runningStep(projectId)
+    if (!step) return
+    await this.#persistence.heartbeat({ ...this.#owned(step), now: at, leaseExpiresAt: addWorkflowLease(at) })
+  }
+
+  /** Lays new values over those that the step in hand has. */
+  async saveProgress(projectId: string, progress: GenerationProgress, at = this.#now()): Promise<void> {
+    const step = await this.#runningStep(projectId)
+    if (!step) return
+    const merged = { ...step.progress, ...progress }
+    await this.#persistence.saveProgress({ ...this.#owned(step), progress: merged, now: at })
+  }
+
+  async requestCancel(projectId: string, at = this.#now()): Promise<WorkflowRunRecord> {
+    const active = await this.#active(projectId)
+    if (!active) throw new Error("Generation workflow is not active")
+    return this.#persistence.requestCancel(active.run.id, at)
+  }
+
+  async fail(
+    projectId: string,
+    failureCode: string,
+    message: string,
+    at = this.#now(),
+  ): Promise<WorkflowRunWithSteps | undefined> {
+    const step = await this.#runningStep(projectId)
+    const active = step && (await this.#active(projectId))
+    if (!step || !active) return undefined
+    const policy = classifyWorkflowFailure(failureCode)
+    this.#tell({ kind: "run-failed", ...identityOf(active.run), stepKey: step.stepKey, failureCode: policy.code })
+    return this.#persistence.failStep({
+      ...this.#owned(step),
+      status: workflowFailureStatus(policy, undefined),
+      failureCode: policy.code,
+      failureClass: policy.failureClass,
+      resumeAction: policy.automatic ? "RETRY_STEP" : policy.action,
+      failureMessage: message,
+      failedAt: at,
+    })
+  }
+
+  /** The agent rests. If it has made the deck, the run is complete. */
+  async reconcile(project: ProjectSnapshot, progress: GenerationProgress = {}): Promise<QuickGenerationActivity> {
+    const { totalPages = project.pageCount } = progress
+    await this.saveProgress(project.id, progress)
+    const active = await this.#active(project.id)
+    if (active && hasDeck(project, progressOf(active))) await this.#completeWith(project, active)
+    return this.load(project, totalPages)
+  }
+
+  async #completeWith(project: ProjectSnapshot, active: WorkflowRunWithSteps): Promise<void> {
+    const at = this.#now()
+    const outputDigest = `export:${project.latestExportId}`
+    const step = currentStepOf(active)
+    if (step?.status === "RUNNING") {
+      await this.#persistence.completeStep({ ...this.#owned(step), outputDigest, completedAt: at })
+    }
+    if (!(await this.#active(project.id))) return
+    await this.#claimAndComplete(active.run.id, "verify-terminal-artifacts", at, outputDigest)
+    this.#tell({ kind: "run-completed", ...identityOf(active.run), stepKey: "verify-terminal-artifacts" })
+  }
+
+  /** An edit that failed, or that waits for its user, must not keep a new deck from being made. */
+  async #endOther(projectId: string): Promise<void> {
+    const active = await this.#persistence.loadActiveRun(projectId)
+    if (!active || generationRoutes.includes(active.run.routeId)) return
+    const at = this.#now()
+    const isAtWork = currentStepOf(active)?.status === "RUNNING" && String(currentStepOf(active)?.leaseExpiresAt) > at
+    if (isAtWork) throw new Error("Another workflow of this Project is running")
+    await this.#persistence.requestCancel(active.run.id, at)
+    await this.#persistence.completeCancellation(active.run.id, at)
+  }
+
+  async #resume(active: WorkflowRunWithSteps): Promise<void> {
+    const step = currentStepOf(active)
+    const { id, routeId } = active.run
+    if (!step || !["PENDING", "RETRY_WAIT", "RETRYABLE_FAILED", "BLOCKED"].includes(step.status)) return
+    // That retry belongs to the worker.
+    const isWorkers = routeId === "standard-generation" && step.stepKey === "quality-check"
+    if (!isWorkers || step.status !== "RETRYABLE_FAILED") await this.#claim(id, step.stepKey, this.#now())
+  }
+
+  async #begin(
+    project: ProjectSnapshot,
+    routeId: GenerationRouteId,
+    progress: GenerationProgress & { readonly totalPages: number },
+    route: readonly PlannedStep[] | undefined,
+  ): Promise<void> {
+    if (routeId !== "quick-generation" && !route) throw new Error("Durable generation route is required")
+    const at = this.#now()
+    const steps = route ?? quickSteps(project.id, routeId, progress.totalPages)
+    const run = await this.#persistence.createRun({
+      id: this.#id(),
+      projectId: project.id,
+      routeId,
+      routeVersion: 1,
+      createdAt: at,
+      steps: steps.map((step) => this.#storedStep(step)),
+    })
+    await this.#claimAndComplete(run.id, "ensure-session", at, digestOf([project.id, routeId, "session-ready"]))
+    for (const { stepKey, status, outputDigest } of steps) {
+      if (status === "SUCCEEDED" && outputDigest) await this.#claimAndComplete(run.id, stepKey, at, outputDigest)
+    }
+    const next = steps.find(({ stepKey, status }) => stepKey !== "ensure-session" && status !== "SUCCEEDED")
+    if (next) await this.#claim(run.id, next.stepKey, at)
+    const { latestExportId: exportBefore } = project
+    await this.saveProgress(
+      project.id,
+      { ...progress, completedToolCalls: 0, ...(exportBefore && { exportBefore }) },
+      at,
+    )
+    this.#tell({ kind: "run-started", ...identityOf(run), stepKey: next?.stepKey ?? "" })
+  }
+
+  #storedStep({ stepKey, stepType, ordinal, inputDigest }: PlannedStep): CreateWorkflowStep {
+    return { id: this.#id(), stepKey, stepType, stepVersion: 1, ordinal, inputDigest }
+  }
+
+  #claim(runId: string, stepKey: string, at: string): Promise<WorkflowStepRecord | undefined> {
+    const lease = { owner: this.#owner, now: at, leaseExpiresAt: addWorkflowLease(at) }
+    return this.#persistence.claimStep({ runId, stepKey, ...lease })
+  }
+
+  async #claimAndComplete(runId: string, stepKey: string, at: string, outputDigest: string): Promise<void> {
+    const step = await this.#claim(runId, stepKey, at)
+    if (!step) throw new Error(`Workflow step cannot be claimed: ${stepKey}`)
+    await this.#persistence.completeStep({ ...this.#owned(step), outputDigest, completedAt: at })
+  }
+
+  #owned({ runId, stepKey }: WorkflowStepRecord) {
+    return { runId, stepKey, owner: this.#owner }
+  }
+
+  async #active(projectId: string): Promise<WorkflowRunWithSteps | undefined> {
+    const active = await this.#persistence.loadActiveRun(projectId)
+    return active && generationRoutes.includes(active.run.routeId) ? active : undefined
+  }
+
+  #latest(projectId: string): Promise<WorkflowRunWithSteps | undefined> {
+    return this.#persistence.loadLatestRun(projectId, generationRoutes)
+  }
+
+  async #runningStep(projectId: string): Promise<WorkflowStepRecord | undefined> {
+    const active = await this.#active(projectId)
+    const step = active && currentStepOf(active)
+    return step?.status === "RUNNING" ? step : undefined
+  }
+}
+
+/** Only a deck that this run has exported, not one of an earlier day. */
+const hasDeck = ({ status, latestExportId }: ProjectSnapshot, { exported, exportBefore }: GenerationProgress) =>
+  (status === "COMPLETED" || status === "READY_FOR_REVIEW") &&
+  latestExportId !== undefined &&
+  (exported === true || latestExportId !== exportBefore)
+
+const identityOf = ({ id, projectId, routeId }: WorkflowRunRecord) => ({ runId: id, projectId, routeId })
+
+const quickSteps = (projectId: string, routeId: string, totalPages: number): readonly PlannedStep[] =>
+  Object.entries({
+    "ensure-session": "session",
+    "agent-generation-turn": `pages:${totalPages}`,
+    "verify-terminal-artifacts": "terminal",
+  }).map(([stepKey, input], ordinal) => ({
+    ...{ stepKey, stepType: stepKey, ordinal, status: "PENDING" },
+    inputDigest: digestOf([projectId, routeId, input]),
+  }))

@@ -1,0 +1,137 @@
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { QuickGenerationActivity } from "@vantelo/contracts/quickGeneration"
+import type {
+  WorkflowRunStatus,
+  WorkflowRunWithSteps,
+  WorkflowSnapshot,
+  WorkflowStepRecord,
+} from "@vantelo/contracts/workflowRun"
+import { workflowSnapshot } from "../workflow/WorkflowCoordinator.ts"
+
+/** A stored run as the pages of a generation show it. */
+
+type ActivityStep = NonNullable<QuickGenerationActivity["step"]>
+
+/** What the services keep with the step in hand. */
+export interface GenerationProgress {
+  readonly completedPages?: number | undefined
+  readonly totalPages?: number | undefined
+  readonly completedToolCalls?: number | undefined
+  readonly step?: ActivityStep | undefined
+  /** The export that the project had when the run began, if any. */
+  readonly exportBefore?: string | undefined
+  /** Whether the agent has exported in this run, be it a new version or one that was there. */
+  readonly exported?: boolean | undefined
+}
+
+const activityStates: Readonly<Record<WorkflowRunStatus, QuickGenerationActivity["state"]>> = {
+  READY: "ready",
+  RUNNING: "running",
+  WAITING_MODEL: "waiting-model",
+  WAITING_USER: "waiting-user",
+  RETRY_WAIT: "retry-wait",
+  PAUSED: "paused",
+  RETRYABLE_FAILED: "retryable-failed",
+  BLOCKED: "blocked",
+  FAILED_FATAL: "failed-fatal",
+  COMPLETED: "completed",
+  CANCELLED: "cancelled",
+}
+
+const activeStates: readonly QuickGenerationActivity["state"][] = ["running", "waiting-model", "retry-wait"]
+
+/** Whether something goes on, or will without the user. */
+export const isActive = ({ state }: QuickGenerationActivity): boolean => activeStates.includes(state)
+
+const activitySteps: Readonly<Record<string, ActivityStep>> = {
+  "ensure-session": "preparing",
+  "agent-generation-turn": "authoring",
+  "generate-page": "authoring",
+  "quality-check": "quality",
+  "export-pptx": "export",
+  "verify-terminal-artifacts": "finalizing",
+  postflight: "finalizing",
+}
+
+export const currentStepOf = ({ run, steps }: WorkflowRunWithSteps): WorkflowStepRecord | undefined =>
+  steps.find(({ stepKey }) => stepKey === run.currentStepKey)
+
+/** That of the step in hand. A run that is over shows what its last step with progress had. */
+export const progressOf = (run: WorkflowRunWithSteps): GenerationProgress => {
+  const step = currentStepOf(run) ?? run.steps.findLast(({ progress }) => Object.keys(progress).length > 0)
+  return (step?.progress ?? {}) as GenerationProgress
+}
+
+const completedPagesOf = (run: WorkflowRunWithSteps) =>
+  progressOf(run).completedPages ??
+  run.steps.filter(({ stepType, status }) => stepType === "generate-page" && status === "SUCCEEDED").length
+
+export const activityFromRun = (
+  run: WorkflowRunWithSteps,
+  project: ProjectSnapshot,
+  fallbackTotalPages: number,
+): QuickGenerationActivity => {
+  const current = currentStepOf(run)
+  const progress = progressOf(run)
+  const isPaused = project.status === "PAUSED"
+  const facts = {
+    step: progress.step ?? activitySteps[current?.stepType ?? ""],
+    totalPages: progress.totalPages ?? (fallbackTotalPages || undefined),
+    stepKey: current?.stepKey,
+    attempt: current?.attempt,
+    startedAt: current?.startedAt,
+    updatedAt: current?.updatedAt,
+    nextRetryAt: current?.nextRetryAt,
+    resumeAction: isPaused ? ("RESUME_STEP" as const) : current?.resumeAction,
+  }
+  return {
+    state: isPaused ? "paused" : activityStates[run.run.status],
+    completedToolCalls: progress.completedToolCalls ?? 0,
+    completedPages: completedPagesOf(run),
+    runId: run.run.id,
+    lastProgressAt: run.run.lastProgressAt,
+    ...(present(facts) as Partial<QuickGenerationActivity>),
+  }
+}
+
+export const activityFromProject = ({ status }: ProjectSnapshot): QuickGenerationActivity => {
+  const completedToolCalls = 0
+  if (status === "COMPLETED" || status === "READY_FOR_REVIEW") return { state: "completed", completedToolCalls }
+  if (status === "FAILED") return { state: "retryable-failed", completedToolCalls, resumeAction: "RETRY_STEP" }
+  if (status === "PAUSED") return { state: "paused", completedToolCalls, resumeAction: "RESUME_STEP" }
+  return { state: "ready", completedToolCalls }
+}
+
+/** Steps that are planned and that nobody will see done. */
+const hidden: ReadonlySet<string> = new Set(["export-pptx", "postflight"])
+
+export const snapshotFromRun = (state: WorkflowRunWithSteps, fallbackTotalPages: number): WorkflowSnapshot => {
+  const { run, steps } = state
+  const isStandard = run.routeId === "standard-generation"
+  const visible = steps.filter(({ stepType }) => !isStandard || !hidden.has(stepType))
+  const current = currentStepOf(state)
+  const canRestartPage =
+    isStandard &&
+    run.status === "FAILED_FATAL" &&
+    current?.stepType === "generate-page" &&
+    current.failureCode === "ARTIFACT_DIGEST_MISMATCH"
+  const snapshot = workflowSnapshot({ run, steps: visible })
+  const { progress } = snapshot
+  return {
+    ...snapshot,
+    status: canRestartPage ? "RETRYABLE_FAILED" : run.status,
+    progress: {
+      ...progress,
+      completedPages: completedPagesOf(state),
+      totalPages: progressOf(state).totalPages ?? (isStandard ? progress.totalPages : fallbackTotalPages),
+    },
+    actions: {
+      cancel: ["RUNNING", "WAITING_MODEL", "RETRY_WAIT"].includes(run.status),
+      retry: canRestartPage || run.status === "RETRYABLE_FAILED",
+      resume: run.status === "PAUSED" || run.status === "BLOCKED",
+      exportDiagnostics: run.status === "FAILED_FATAL",
+    },
+  }
+}
+
+const present = (facts: object) => Object.fromEntries(Object.entries(facts).filter(([, value]) => value !== undefined))

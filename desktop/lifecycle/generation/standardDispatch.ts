@@ -1,0 +1,116 @@
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
+import {
+  VANTELO_EXPORT_PPTX_TOOL,
+  VANTELO_RUN_QUALITY_CHECK_TOOL,
+  VANTELO_SAVE_PAGE_TOOL,
+} from "../tools/presentationTools.ts"
+import { promptFor } from "./standardPrompts.ts"
+import {
+  PAGE_STEP_PREFIX,
+  type PageArtifact,
+  type RouteStep,
+  standardRouteOf,
+  validateStandardGenerationPlan,
+} from "./standardRoute.ts"
+
+/** What has been confirmed and generated of a project, and what its pages follow. */
+export interface StandardGenerationReader {
+  readonly loadGenerationPlan: (projectId: string) => Promise<Parameters<typeof validateStandardGenerationPlan>[1]>
+  readonly loadTemplateContext?: (project: ProjectSnapshot, pageType: string) => Promise<string | undefined>
+  readonly loadMaterialImageContext?: (project: ProjectSnapshot) => Promise<string | undefined>
+}
+
+export interface StandardDispatch {
+  readonly route: readonly RouteStep[]
+  readonly stepKey: string
+  readonly templateContext: string | undefined
+  readonly materialImageContext: string | undefined
+}
+
+export interface StandardGenerationTask {
+  readonly text: ""
+  readonly completedPages: number
+  readonly totalPages: number
+  readonly dispatch: StandardDispatch
+}
+
+/** Where the generation stands, and which step the agent takes next. */
+export const prepareStandardGenerationTask = async (
+  reader: StandardGenerationReader,
+  project: ProjectSnapshot,
+): Promise<StandardGenerationTask> => {
+  const plan = validateStandardGenerationPlan(project, await reader.loadGenerationPlan(project.id))
+  const hasInstalledTemplate = Boolean(await reader.loadTemplateContext?.(project, "content"))
+  const route = standardRouteOf(project, plan, hasInstalledTemplate)
+  const next = route.find(({ page, status }) => page && status !== "SUCCEEDED")
+  return {
+    text: "",
+    completedPages: plan.generatedPageNumbers.length,
+    totalPages: plan.outline.length,
+    dispatch: {
+      route,
+      stepKey: next?.stepKey ?? "quality-check",
+      templateContext:
+        next?.page && (await loadTemplateContext(reader, project, next.page.pageType, hasInstalledTemplate)),
+      // The pictures help, and no page waits for them.
+      materialImageContext: await reader.loadMaterialImageContext?.(project).catch(() => undefined),
+    },
+  }
+}
+
+export const loadTemplateContext = async (
+  reader: StandardGenerationReader,
+  project: ProjectSnapshot,
+  pageType: string,
+  hasInstalledTemplate: boolean,
+): Promise<string | undefined> => {
+  if (!project.template && !hasInstalledTemplate) return undefined
+  if (!reader.loadTemplateContext) throw new Error("Installed template generation context is unavailable")
+  const context = await reader.loadTemplateContext(project, pageType)
+  if (!context?.trim()) throw new Error("Installed template generation context is empty")
+  return context
+}
+
+const toolOf: Readonly<Record<string, string>> = {
+  "generate-page": VANTELO_SAVE_PAGE_TOOL,
+  "quality-check": VANTELO_RUN_QUALITY_CHECK_TOOL,
+  "export-pptx": VANTELO_EXPORT_PPTX_TOOL,
+}
+
+/** Has the agent take one step, in a turn that ends with the step's tool. */
+export const dispatchStandardGenerationStep = async (input: {
+  readonly sessions: Pick<AgentSessionPort, "prompt">
+  readonly sessionId: string
+  readonly projectPath: string
+  readonly dispatch: StandardDispatch
+}): Promise<void> => {
+  const { route, stepKey, templateContext, materialImageContext } = input.dispatch
+  const step = route.find((each) => each.stepKey === stepKey)
+  if (!step) throw new Error(`Standard generation step not found: ${stepKey}`)
+  const tool = toolOf[step.stepType]
+  if (!tool) throw new Error(`Standard generation step is not Agent-dispatchable: ${stepKey}`)
+  await input.sessions.prompt(
+    input.sessionId,
+    input.projectPath,
+    promptFor(step, templateContext, materialImageContext),
+    {
+      allowedTools: [tool],
+      toolChoice: "required",
+      variant: "none",
+      awaitCompletion: true,
+      terminalTool: tool,
+    },
+  )
+}
+
+export const requireStandardPageArtifact = async (
+  reader: StandardGenerationReader,
+  projectId: string,
+  stepKey: string,
+): Promise<PageArtifact> => {
+  const { generatedArtifacts = [] } = await reader.loadGenerationPlan(projectId)
+  const artifact = generatedArtifacts.find(({ pageKey }) => `${PAGE_STEP_PREFIX}${pageKey}` === stepKey)
+  if (!artifact) throw new Error("Agent completed without the claimed page artifact")
+  return artifact
+}

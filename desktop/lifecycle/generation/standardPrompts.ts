@@ -1,0 +1,32 @@
+import { generatedPageSvgRequirements } from "./pageRequirements.ts"
+import type { RouteStep } from "./standardRoute.ts"
+
+export const QUALITY_PROMPT = "对当前完整页面 roster 执行质量检查；只能调用 vantelo_run_quality_check。"
+const EXPORT_PROMPT = "导出当前已通过质量检查的演示文稿；只能调用 vantelo_export_pptx。"
+
+/** What the agent is asked for in one step of the standard route. */
+export const promptFor = (
+  { stepKey, page, context, totalPages }: RouteStep,
+  templateContext?: string,
+  materialImageContext?: string,
+): string => {
+  if (!page) return stepKey === "quality-check" ? QUALITY_PROMPT : EXPORT_PROMPT
+  const { projectId, projectRevision, canvasFormat, language } = context
+  const { pageKey, pageNumber, pageType, title, purpose } = page
+  const payload = { projectId, projectRevision, pageKey, pageNumber, totalPages, pageType, title, purpose }
+  const images = materialImageContext?.trim()
+  return [
+    `仅生成并保存指定页面。参数：${JSON.stringify({ ...payload, canvasFormat, language })}。`,
+    templateContext === undefined ? "" : templateContract(templateContext),
+    images ? `${images}\n` : "",
+    generatedPageSvgRequirements(canvasFormat),
+    "必须且只能调用 vantelo_save_page；不得保存其他页。",
+  ].join("")
+}
+
+const templateContract = (context: string) =>
+  [
+    "已安装的模板是页面视觉的唯一依据。",
+    "页面必须沿用模板的颜色、字体、构图、装饰、图片位置以及同一角色的候选页面，不得选用通用视觉风格。",
+    `模板上下文如下：\n${context}\n模板上下文结束。`,
+  ].join("")

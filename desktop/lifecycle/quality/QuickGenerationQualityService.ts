@@ -1,0 +1,193 @@
+import type { GeneratedSlide } from "@vantelo/contracts/generatedSlide"
+import { projectSnapshotSchema, type ProjectEvent, type ProjectSnapshot } from "@vantelo/contracts/project"
+import {
+  qualityCenterIssueSchema,
+  qualityCheckResultSchema,
+  type QualityCenterIssue,
+  type QualityCheckResult,
+  type QualityRun,
+} from "@vantelo/contracts/quality"
+import type { LocalQualityCheckPersistence } from "../../storage/quality/LocalQualityCheckPersistence.ts"
+import { hasCompleteRoster, requireGeneratingWorkflow } from "../project/generatedDeck.ts"
+import { statusEvent } from "../project/projectEvents.ts"
+import { transitionProject } from "../project/projectTransition.ts"
+import { pageFileOf, requirePageRoster } from "./pageRoster.ts"
+
+export interface CheckedProject {
+  readonly id: string
+  readonly projectPath: string
+  readonly dazUrezidVersion: string
+}
+
+export interface DeckChecker {
+  readonly checkQuality: (
+    project: CheckedProject,
+    options: {
+      readonly canvasFormat: string
+      readonly expectedFiles: readonly string[]
+      readonly signal?: AbortSignal
+    },
+  ) => Promise<QualityCheckResult>
+}
+
+export interface QualityServiceOptions {
+  readonly checker: DeckChecker
+  readonly persistence: Pick<LocalQualityCheckPersistence, "listSlides" | "saveState">
+  readonly id: () => string
+  readonly now?: () => string
+}
+
+export interface QualityCheckRequest {
+  readonly project: ProjectSnapshot
+  readonly sessionId: string
+  readonly signal?: AbortSignal | undefined
+}
+
+export interface QualityCheckOutcome {
+  readonly project: ProjectSnapshot
+  readonly report: QualityCheckResult
+  readonly run: QualityRun
+  readonly issues: readonly QualityCenterIssue[]
+}
+
+/** The final check of a generated deck, and what becomes of its project. */
+export class QuickGenerationQualityService {
+  readonly #checker: DeckChecker
+  readonly #persistence: QualityServiceOptions["persistence"]
+  readonly #id: () => string
+  readonly #now: () => string
+
+  constructor({ checker, persistence, id, now = () => new Date().toISOString() }: QualityServiceOptions) {
+    this.#checker = checker
+    this.#persistence = persistence
+    this.#id = id
+    this.#now = now
+  }
+
+  async run({ project: input, sessionId, signal }: QualityCheckRequest): Promise<QualityCheckOutcome> {
+    const reviewed = projectSnapshotSchema.parse(input)
+    requireCheckable(reviewed, sessionId)
+    const slides = await this.#persistence.listSlides(reviewed.id)
+    const expectedFiles = requirePageRoster(reviewed, slides)
+    signal?.throwIfAborted()
+    const project = await this.#enterCheck(reviewed)
+    try {
+      const { id, projectPath, dazUrezidVersion, canvasFormat } = project
+      const options = { canvasFormat, expectedFiles, ...(signal && { signal }) }
+      const result = await this.#checker.checkQuality({ id, projectPath, dazUrezidVersion }, options)
+      return await this.#record(project, slides, qualityCheckResultSchema.parse(result))
+    } catch (failure) {
+      await this.#goBack(project)
+      throw failure
+    }
+  }
+
+  /** Whatever was reviewed or delivered before no longer counts. */
+  async #enterCheck(project: ProjectSnapshot): Promise<ProjectSnapshot> {
+    if (project.status === "QUALITY_CHECKING") return project
+    const at = this.#now()
+    const states = project.status === "GENERATING" ? [] : (["GENERATING"] as const)
+    const events: ProjectEvent[] = []
+    let next = project
+    for (const state of [...states, "QUALITY_CHECKING"] as const) {
+      const step = transitionProject(next, state, { at })
+      next = step.project
+      events.push(statusEvent(step.event, this.#id(), next.sessionId))
+    }
+    await this.#persistence.saveState({ previousProject: project, project: next, events })
+    return next
+  }
+
+  async #record(
+    previousProject: ProjectSnapshot,
+    slides: readonly GeneratedSlide[],
+    report: QualityCheckResult,
+  ): Promise<QualityCheckOutcome> {
+    const { project, event } = transitionProject(previousProject, "READY_FOR_REVIEW", { at: this.#now() })
+    const { passed, checkedPages, errorCount, warningCount, reportPath, sourceDigest } = report
+    const run: QualityRun = {
+      id: this.#id(),
+      projectId: project.id,
+      projectRevision: project.statusRevision,
+      status: passed ? "PASSED" : "FAILED",
+      checkedPages,
+      errorCount,
+      warningCount,
+      ...(reportPath && { reportPath }),
+      ...(sourceDigest && { sourceDigest }),
+      createdAt: event.occurredAt,
+    }
+    const issues = this.#canonicalIssues(run, report, slides)
+    const checked = this.#checkEvent(project, event.occurredAt, "quality.checked", passed ? "passed" : "failed", {
+      ...{ checkedPages, errorCount, warningCount, reportPath, qualityRunId: run.id },
+    })
+    await this.#persistence.saveState({
+      previousProject,
+      project,
+      events: [checked, statusEvent(event, this.#id(), project.sessionId)],
+      slideQualityStatus: run.status,
+      qualityRun: run,
+      qualityIssues: issues,
+    })
+    return { project, report, run, issues }
+  }
+
+  #canonicalIssues(
+    { id: runId, projectId, createdAt }: QualityRun,
+    { issues }: QualityCheckResult,
+    slides: readonly GeneratedSlide[],
+  ): readonly QualityCenterIssue[] {
+    const slideOf = new Map(slides.map((slide) => [pageFileOf(slide), slide]))
+    return issues.map((issue) => {
+      const slide = issue.file === undefined ? undefined : slideOf.get(issue.file)
+      return qualityCenterIssueSchema.parse({
+        id: this.#id(),
+        runId,
+        projectId,
+        ...(slide && { slideId: slide.id, pageIndex: slide.pageIndex, pageKey: slide.pageKey }),
+        ...issue,
+        resolution: "OPEN",
+        createdAt,
+        updatedAt: createdAt,
+      })
+    })
+  }
+
+  /** The check could not be carried out: the project is where it can be tried again. */
+  async #goBack(previousProject: ProjectSnapshot): Promise<void> {
+    const { project, event } = transitionProject(previousProject, "GENERATING", { at: this.#now() })
+    const failed = this.#checkEvent(project, event.occurredAt, "quality.check.execution_failed", "failed", {
+      recoverable: true,
+    })
+    await this.#persistence.saveState({
+      previousProject,
+      project,
+      events: [failed, statusEvent(event, this.#id(), project.sessionId)],
+      slideQualityStatus: "FAILED",
+    })
+  }
+
+  #checkEvent(
+    { id: projectId, sessionId }: ProjectSnapshot,
+    createdAt: string,
+    eventType: string,
+    status: string,
+    payload: Readonly<Record<string, unknown>>,
+  ): ProjectEvent {
+    const identity = { id: this.#id(), projectId, ...(sessionId && { sessionId }) }
+    return { ...identity, eventType, stage: "QUALITY_CHECKING", status, payload, createdAt }
+  }
+}
+
+const checkable = ["GENERATING", "QUALITY_CHECKING", "READY_FOR_REVIEW", "COMPLETED"]
+
+const requireCheckable = (project: ProjectSnapshot, sessionId: string) => {
+  requireGeneratingWorkflow(project)
+  if (!checkable.includes(project.status)) {
+    throw new Error("Quick Generate quality check requires a generated Project")
+  }
+  if (!project.sessionId || project.sessionId !== sessionId) {
+    throw new Error("Tessaret Session is not bound to this Vantelo project")
+  }
+  if (!hasCompleteRoster(project)) throw new Error("Generation quality check requires a complete page roster")
+}
