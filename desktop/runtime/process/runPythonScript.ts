@@ -27,6 +27,13 @@ export type DescribeFailure = (action: "start" | "terminate", cause: unknown) =>
 /** The skill pack's folder is checked on every use: Python must neither write into it nor load a user's own packages. */
 const cleanPython = { PYTHONDONTWRITEBYTECODE: "1", PYTHONNOUSERSITE: "1" }
 
+/** In the engine's process these hold the user's model key and the server's password. No script needs them. */
+const withoutSecrets = {
+  TESSARET_AUTH_CONTENT: undefined,
+  TESSARET_CONFIG_CONTENT: undefined,
+  TESSARET_SERVER_PASSWORD: undefined,
+}
+
 /** Timers of more milliseconds than this would fire at once. */
 const LONGEST_TIMER = 2 ** 31 - 1
 
@@ -55,7 +62,7 @@ const start = async ({ executable, script, args, cwd, env }: PythonScript): Prom
   const child: ChildProcess = spawn(executable, ["-B", script, ...args], {
     ...ownProcessTree,
     cwd,
-    env: { ...process.env, ...cleanPython, ...env },
+    env: { ...process.env, ...withoutSecrets, ...cleanPython, ...env },
     stdio: ["ignore", "pipe", "pipe"],
   })
   await once(child, "spawn")

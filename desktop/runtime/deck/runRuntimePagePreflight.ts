@@ -1,0 +1,71 @@
+import { randomUUID } from "node:crypto"
+import { readFile, realpath, rm, writeFile } from "node:fs/promises"
+import { join } from "node:path"
+import type { QualityCheckIssue } from "@vantelo/contracts/quality"
+import { isInside } from "../../files/paths.ts"
+import { DazUrezidAdapterError } from "../DazUrezidAdapterError.ts"
+import { complaintOf, type EndedProcess } from "../process/EndedProcess.ts"
+import { pagePreflightReportSchema, validatePreflightReport } from "./pagePreflightReport.ts"
+import { normalizeIssues } from "./qualityReport.ts"
+import { runnerFor, type RuntimeTask } from "./RuntimeTask.ts"
+
+/** How far a page keeps to the template that its project has. */
+export type TemplateFidelityCheck = (projectPath: string, svg: string) => Promise<readonly QualityCheckIssue[]>
+
+export interface PagePreflightTask extends RuntimeTask {
+  readonly svg: string
+  readonly canvasFormat: string
+  readonly checkTemplateFidelity?: TemplateFidelityCheck | undefined
+}
+
+export interface PagePreflight {
+  readonly passed: boolean
+  readonly issues: readonly QualityCheckIssue[]
+}
+
+/** Checks a page before it is accepted. Nothing of the check stays in the project. */
+export const runRuntimePagePreflight = async (task: PagePreflightTask): Promise<PagePreflight> => {
+  const project = await realpath(task.project.projectPath)
+  const folder = await realpath(join(project, "svg_output"))
+  if (!isInside(project, folder)) {
+    throw new DazUrezidAdapterError("QUALITY_CHECK_FAILED", "Page preflight directory escapes the project")
+  }
+  const name = join(folder, `.page-preflight-${randomUUID()}`)
+  const files = { candidate: `${name}.svg`, report: `${name}.json` }
+  try {
+    return await check({ ...task, project: { ...task.project, projectPath: project } }, files)
+  } catch (failure) {
+    if (failure instanceof DazUrezidAdapterError || isCancellation(failure)) throw failure
+    const message = "DAZ Urezid returned an invalid page preflight report"
+    throw new DazUrezidAdapterError("QUALITY_CHECK_INVALID_REPORT", message, { cause: failure })
+  } finally {
+    await Promise.all(Object.values(files).map((path) => rm(path, { force: true })))
+  }
+}
+
+const check = async (
+  task: PagePreflightTask,
+  { candidate, report: reportPath }: { readonly candidate: string; readonly report: string },
+): Promise<PagePreflight> => {
+  const { svg, canvasFormat, signal, project } = task
+  await writeFile(candidate, svg, { flag: "wx" })
+  const exitCode = requireVerdict(await runnerFor(task).checkSvgPage(candidate, reportPath, canvasFormat, { signal }))
+  const report = pagePreflightReportSchema.parse(JSON.parse(await readFile(reportPath, "utf8")))
+  validatePreflightReport(report, candidate, exitCode)
+  const { blocking, introduced } = report.categories
+  const issues = [
+    ...normalizeIssues(blocking.issues, "error"),
+    ...normalizeIssues(introduced.issues, "warning"),
+    ...((await task.checkTemplateFidelity?.(project.projectPath, svg)) ?? []),
+  ]
+  return { passed: exitCode === 0 && issues.every(({ severity }) => severity !== "error"), issues }
+}
+
+const requireVerdict = (run: EndedProcess): 0 | 1 => {
+  if (run.termination === "cancelled") throw new DOMException("The page preflight was cancelled", "AbortError")
+  if (run.termination === "exit" && (run.exitCode === 0 || run.exitCode === 1)) return run.exitCode
+  const message = `DAZ Urezid page preflight failed: ${complaintOf(run)}`
+  throw new DazUrezidAdapterError("QUALITY_CHECK_FAILED", message)
+}
+
+const isCancellation = (failure: unknown) => failure instanceof Error && failure.name === "AbortError"
