@@ -23,6 +23,9 @@ export const flagsOf = (env: Environment, platform: NodeJS.Platform) => ({
   get TESSARET_DISABLE_PROJECT_CONFIG() {
     return isTrue(env["TESSARET_DISABLE_PROJECT_CONFIG"])
   },
+  get TESSARET_DISABLE_SHARE() {
+    return isTrue(env["TESSARET_DISABLE_SHARE"])
+  },
   get TESSARET_PERMISSION() {
     return env["TESSARET_PERMISSION"]
   },

@@ -124,6 +124,20 @@ describe("hoist", () => {
     }),
   )
 
+  it("takes one service of two replacements that lean on it", () => {
+    const a = makeGlobalNode({ service: A, layer: Layer.succeed(A, ""), deps: [] })
+    const b = makeGlobalNode({ service: B, layer: built([], B, A), deps: [a] })
+    const local = makeLocationNode({ service: C, layer: built([], C, B), deps: [b] })
+    const { hoisted } = LayerNode.hoist(LayerNode.group([local, b]), tags.values.global, [
+      [a, Layer.succeed(A, "replaced")],
+      [local, makeLocationNode({ service: C, layer: built([], C, B), deps: [b] })],
+    ])
+    assert.deepStrictEqual(
+      hoisted.dependencies.map(({ name }) => name),
+      ["B"],
+    )
+  })
+
   it("refuses two implementations of one service", () => {
     const one = () => makeGlobalNode({ service: A, layer: Layer.succeed(A, ""), deps: [] })
     assert.throws(

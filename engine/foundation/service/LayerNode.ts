@@ -216,6 +216,9 @@ export const compile = <ROut, E>(
     Layer.empty,
   ) as Layer.Layer<ROut, E>
 
+/** Replacements have copies of the nodes that they lean on. Those stand for the same service. */
+const implementationOf = (node: Any) => (node.kind === "layer" ? node.implementation : node)
+
 /**
  * Takes the nodes of `tag` out of a tree. `node` is the tree without them, `hoisted` the group of those taken out. Both
  * carry the replacements already and are compiled without them.
@@ -225,9 +228,10 @@ export const hoist = <ROut, E>(root: Node<ROut, E>, tag: Tag, replacements?: Rea
   const rewritten = new Map<Any, Any>()
   const lifted = new Map<string, { readonly source: Any; readonly node: Any }>()
   const lift = (source: Any): Any => {
-    if (lifted.has(source.name) && lifted.get(source.name)?.source !== source)
+    const present = lifted.get(source.name)
+    if (present && implementationOf(present.source) !== implementationOf(source))
       throw new Error(`Tag ${tag.name} has conflicting implementations for ${source.name}`)
-    lifted.set(source.name, { source, node: walk(source, rebuild, rewritten, resolve) })
+    if (!present) lifted.set(source.name, { source, node: walk(source, rebuild, rewritten, resolve) })
     return group([])
   }
   const node = walk<Any>(

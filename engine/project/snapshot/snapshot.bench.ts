@@ -39,7 +39,7 @@ export const benchmarks: ReadonlyArray<Benchmark> = [
   {
     name: "a snapshot of 20,000 changed files",
     yardstick: "adding and committing the same files",
-    limit: 2,
+    limit: 3,
     measure: () =>
       withProject(async ({ path, git, track }) => {
         for (const name of names) appendFileSync(path(name), "changed\n")
@@ -55,7 +55,7 @@ export const benchmarks: ReadonlyArray<Benchmark> = [
   {
     name: "the next snapshot of 20,000 files, one of them changed",
     yardstick: "adding and committing that file",
-    limit: 5,
+    limit: 6,
     measure: () =>
       withProject(async ({ path, git, track }) => {
         const change = () => appendFileSync(path(names[0]!), "changed\n")

@@ -1,0 +1,38 @@
+/** How wide text is, from the table of the skill pack: the same as in the deck. */
+export interface FontMetrics {
+  readonly characters: string
+  readonly families: Readonly<Record<string, { readonly regular: readonly number[]; readonly bold: readonly number[] }>>
+}
+
+const wide =
+  /[\u1100-\u11ff\u2e80-\ua4cf\ua960-\ua97f\uac00-\ud7ff\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60\uffe0-\uffe6\u{1f000}-\u{3ffff}]/u
+
+/** In thousandths of the font size, for characters that the table lacks. */
+const unlisted = 560
+
+export class TextWidths {
+  readonly #metrics: FontMetrics
+  readonly #places: ReadonlyMap<string, number>
+
+  constructor(metrics: FontMetrics) {
+    this.#metrics = metrics
+    this.#places = new Map(Array.from(metrics.characters, (character, index) => [character, index]))
+  }
+
+  of(
+    text: string,
+    { families, size, bold }: { readonly families: string; readonly size: number; readonly bold: boolean },
+  ): number {
+    const names = families.split(",").map((name) =>
+      name
+        .trim()
+        .replaceAll(/^["']|["']$/g, "")
+        .toLowerCase(),
+    )
+    const known = names.find((name) => Object.hasOwn(this.#metrics.families, name)) ?? "arial"
+    const widths = this.#metrics.families[known]?.[bold ? "bold" : "regular"] ?? []
+    const widthOf = (character: string) =>
+      wide.test(character) ? 1000 : (widths[this.#places.get(character) ?? -1] ?? unlisted)
+    return (Array.from(text).reduce((sum, character) => sum + widthOf(character), 0) * size) / 1000
+  }
+}
