@@ -21,7 +21,7 @@ export interface Replacement extends Disposable {
 
 export const prepareReplacement = (
   path: string,
-  content: string,
+  content: string | Uint8Array,
   temporary = `${path}.${process.pid}-${randomUUID()}.tmp`,
 ): Replacement => {
   const file = openSync(temporary, "wx")
@@ -40,7 +40,7 @@ export const prepareReplacement = (
   }
 }
 
-const writeAndClose = (file: number, content: string) => {
+const writeAndClose = (file: number, content: string | Uint8Array) => {
   try {
     writeFileSync(file, content)
   } finally {

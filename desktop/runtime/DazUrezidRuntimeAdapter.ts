@@ -3,7 +3,10 @@ import type { ExportArtifactResult } from "@vantelo/contracts/export"
 import type { QualityCheckResult } from "@vantelo/contracts/quality"
 import type { DazUrezidCapability, DazUrezidProjectRef } from "@vantelo/contracts/runtimeStatus"
 import { requireAbsolute } from "../files/paths.ts"
+import type { ConfirmUiConfirmPayload, ConfirmUiRecommendations } from "@vantelo/contracts/confirmUi"
 import { canonicalDazUrezidProject } from "./canonicalDazUrezidProject.ts"
+import { Confirmations, type ConfirmationSession } from "./confirmation/Confirmations.ts"
+import type { RequestFetch } from "./confirmation/ConfirmUiClient.ts"
 import { DazUrezidAdapterError } from "./DazUrezidAdapterError.ts"
 import {
   type PagePreflight,
@@ -20,9 +23,13 @@ import type { DazUrezidRuntimeResolver, ResolvedDazUrezidRuntime } from "./skill
 /** What a task needs besides that which the adapter knows. */
 type Details<Task extends RuntimeTask> = Omit<Task, "project" | "runtime" | "pythonExecutable">
 
+const TEMPLATE_HANDOFF_TIMEOUT_MS = 120_000
+
 export interface RuntimeAdapterOptions {
   readonly pythonExecutable: string
   readonly checkTemplateFidelity?: TemplateFidelityCheck
+  /** Carries the requests to confirmation servers. */
+  readonly fetch?: RequestFetch
 }
 
 /** The presentation runtime, as everything else uses it: with the skill pack that each project was made with. */
@@ -30,14 +37,16 @@ export class DazUrezidRuntimeAdapter {
   readonly #resolver: Pick<DazUrezidRuntimeResolver, "resolve">
   readonly #pythonExecutable: string
   readonly #checkTemplateFidelity: TemplateFidelityCheck | undefined
+  readonly #confirmations: Confirmations
 
   constructor(
     resolver: Pick<DazUrezidRuntimeResolver, "resolve">,
-    { pythonExecutable, checkTemplateFidelity }: RuntimeAdapterOptions,
+    { pythonExecutable, checkTemplateFidelity, fetch }: RuntimeAdapterOptions,
   ) {
     this.#resolver = resolver
     this.#pythonExecutable = normalize(requireAbsolute("Python executable path", pythonExecutable))
     this.#checkTemplateFidelity = checkTemplateFidelity
+    this.#confirmations = new Confirmations(fetch)
   }
 
   async resolveRuntime(project: DazUrezidProjectRef): Promise<ResolvedDazUrezidRuntime> {
@@ -59,6 +68,38 @@ export class DazUrezidRuntimeAdapter {
 
   async exportPptx(project: DazUrezidProjectRef, details: Details<PptxExportTask>): Promise<ExportArtifactResult> {
     return runRuntimePptxExport({ ...(await this.#task(project)), ...details })
+  }
+
+  /** Starts the server that asks the user of a project to confirm its strategy and its design. */
+  async startConfirmation(input: DazUrezidProjectRef): Promise<ConfirmationSession> {
+    const project = await canonicalDazUrezidProject(input)
+    return this.#confirmations.start(project, async () => {
+      const runtime = await this.#resolver.resolve(project)
+      const runner = runnerFor({ project, runtime, pythonExecutable: this.#pythonExecutable })
+      return { runner, runtimeVersion: runtime.version }
+    })
+  }
+
+  recommendations(sessionId: string): Promise<ConfirmUiRecommendations> {
+    return this.#confirmations.recommendations(sessionId)
+  }
+
+  confirm(sessionId: string, payload: ConfirmUiConfirmPayload): Promise<void> {
+    return this.#confirmations.confirm(sessionId, payload)
+  }
+
+  stopConfirmation(sessionId: string): Promise<void> {
+    return this.#confirmations.stop(sessionId)
+  }
+
+  /** Leaves in the project's files which templates the user has confirmed. */
+  async completeTemplateSelection(input: DazUrezidProjectRef): Promise<void> {
+    const task = await this.#task(input)
+    const options = { timeoutMs: TEMPLATE_HANDOFF_TIMEOUT_MS }
+    const run = await runnerFor(task).completeTemplateSelection(task.project.projectPath, options)
+    if (hasSucceeded(run)) return
+    const message = `DAZ Urezid template handoff failed: ${complaintOf(run)}`
+    throw new DazUrezidAdapterError("TEMPLATE_HANDOFF_FAILED", message)
   }
 
   /** Fails unless the skill pack still names those whose work it holds. */

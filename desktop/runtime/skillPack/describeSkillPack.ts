@@ -65,26 +65,16 @@ const versionEntry = (treeSha256: string, fileList: SkillPackDescription["fileLi
     attribution_guard: "scripts/attribution_guard.py",
     svg_quality_checker: "scripts/svg_quality_checker.py",
     svg_to_pptx: "scripts/svg_to_pptx.py",
-    pptx_to_svg: "scripts/pptx_to_svg.py",
-    pptx_delivery_check: "scripts/pptx_delivery_check.py",
-    svg_authoring_view: "scripts/svg_authoring_view.py",
-    pptx_intake: "scripts/pptx_intake.py",
-    confirm_ui_pkg: "scripts/confirm_ui/ with its server and static web interface",
+    confirm_ui_pkg: "scripts/confirm_ui/",
     confirm_ui_server: "scripts/confirm_ui/server.py",
     confirm_ui_doc: "scripts/docs/confirm_ui.md",
     confirm_ui_files_owned:
       "The JSON files in a project's confirm_ui folder belong to the confirmation server and are bound by SHA-256.",
     confirm_ui_endpoints: ["/api/recommendations", "/api/confirm", "/api/health", "/api/shutdown"],
     confirm_ui_default_port: 5050,
-    integration:
-      "The application calls the fixed scripts of this version through versioned adapters. Editing native PPTX files uses the round-trip workspace, which preserves the source, and the exporter's receipt.",
+    integration: "The application calls the fixed scripts of this version through versioned adapters.",
     note: "6.4.0 keeps the command lines and the confirmation API. Preflight of a single page still checks it as a first page. New tools of later releases are not offered to the agent automatically.",
   },
-  capabilities: [
-    "generate-pptx",
-    "generate-pptx.quick",
-    "generate-pptx.beautify",
-    "edit-native-pptx",
-    "create-template",
-  ],
+  // The others follow once the pack has the scripts for them.
+  capabilities: ["generate-pptx", "generate-pptx.quick"],
 })

@@ -1,0 +1,154 @@
+import { randomUUID } from "node:crypto"
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs"
+import { join } from "node:path"
+import { generatedSlideSchema, type GeneratedSlide, type SlidePageRole } from "@vantelo/contracts/generatedSlide"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import { canonicalProjectFolder } from "../../files/paths.ts"
+import { onceReleased } from "../../files/onceReleased.ts"
+import { prepareReplacement } from "../../files/replaceFile.ts"
+import { dualWrite, dualWriteRules } from "../dualWrite.ts"
+import { pageFile } from "../pageFiles.ts"
+import type { ProductDatabase } from "../ProductDatabase.ts"
+import { parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"
+
+export interface GeneratedPage {
+  readonly pageNumber: number
+  readonly totalPages: number
+  readonly role: SlidePageRole
+  readonly svg: string
+  /** Those that the page shows, as names in the project's folder of images. */
+  readonly pictures: readonly string[]
+}
+
+export interface PageSave extends ProjectStateChange {
+  readonly page: GeneratedPage
+}
+
+/** The pages that the agent has drawn, each with its row and its file. */
+export class LocalGeneratedPages {
+  readonly #database: ProductDatabase
+
+  constructor(database: ProductDatabase) {
+    this.#database = database
+  }
+
+  async pageNumbers(projectId: string): Promise<readonly number[]> {
+    const rows = this.#database.prepare("SELECT page_index FROM slides WHERE project_id = ? ORDER BY page_index")
+    return rows.all(projectId).map((row) => Number(row["page_index"]))
+  }
+
+  /** Whether the user polishes the deck already: then its pages are no longer the agent's to draw. */
+  async hasCalibration(projectId: string): Promise<boolean> {
+    const row = this.#database.prepare("SELECT 1 FROM calibration_versions WHERE project_id = ? LIMIT 1").get(projectId)
+    return row !== undefined
+  }
+
+  /** Puts the page in the place of the one that had its number. Pages beyond the deck's new end go. */
+  async save({ page, ...input }: PageSave): Promise<GeneratedSlide> {
+    const change = parseStateChange(input)
+    const folder = await canonicalProjectFolder(change.project.projectPath)
+    const slide = this.#slideFor(change.project, page)
+    const path = join(folder, slide.svgSourcePath)
+    using previous = existsSync(path) ? prepareReplacement(path, readFileSync(path)) : undefined
+    using file = prepareReplacement(path, page.svg)
+    dualWrite(this.#database, dualWriteRules.recovery, {
+      folder,
+      ...change,
+      beforeSnapshot: () => {
+        this.#removeBeyond(change.project.id, page.totalPages)
+        this.#saveRow(slide)
+        this.#savePictures(slide, page.pictures)
+      },
+      afterSnapshot: (onFailure) => {
+        file.putInPlace()
+        onFailure(previous?.putInPlace ?? (() => onceReleased(() => rmSync(path, { force: true }))))
+      },
+    })
+    await this.tidy(change.project)
+    return slide
+  }
+
+  /**
+   * Removes page files without a row: those of an earlier role or a longer deck, and what a process left that died before
+   * its commit. The check would take them for pages.
+   */
+  async tidy({ id, projectPath }: Pick<ProjectSnapshot, "id" | "projectPath">): Promise<void> {
+    const rows = this.#database.prepare("SELECT svg_source_path FROM slides WHERE project_id = ?").all(id)
+    const known = new Set(rows.map((row) => row["svg_source_path"]))
+    const folder = join(await canonicalProjectFolder(projectPath), OUTPUT)
+    const strays = readdirSync(folder).filter((name) => isPageName.test(name) && !known.has(`${OUTPUT}/${name}`))
+    for (const name of strays) onceReleased(() => rmSync(join(folder, name), { force: true }))
+  }
+
+  /** The page keeps the id that its number had. */
+  #slideFor({ id: projectId, updatedAt }: ProjectSnapshot, { pageNumber, totalPages, role }: GeneratedPage) {
+    const row = this.#database
+      .prepare("SELECT id, created_at FROM slides WHERE project_id = ? AND page_index = ?")
+      .get(projectId, pageNumber)
+    const width = Math.max(2, String(totalPages).length)
+    return generatedSlideSchema.parse({
+      id: row?.["id"] ?? randomUUID(),
+      projectId,
+      pageKey: `P${String(pageNumber).padStart(width, "0")}`,
+      pageIndex: pageNumber,
+      pageType: role,
+      status: "GENERATED",
+      svgSourcePath: pageFile(pageNumber, role, totalPages),
+      createdAt: row?.["created_at"] ?? updatedAt,
+      updatedAt,
+    })
+  }
+
+  #saveRow({
+    id,
+    projectId,
+    pageKey,
+    pageIndex,
+    pageType,
+    status,
+    svgSourcePath,
+    createdAt,
+    updatedAt,
+  }: GeneratedSlide) {
+    this.#database
+      .prepare(
+        `INSERT INTO slides (id, project_id, page_key, page_index, page_type, status, svg_source_path, is_locked,
+           has_unsaved_changes, quality_status, created_at, updated_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, 0, 0, NULL, ?, ?)
+         ON CONFLICT(id) DO UPDATE SET page_key = excluded.page_key, page_type = excluded.page_type,
+           status = excluded.status, svg_source_path = excluded.svg_source_path, has_unsaved_changes = 0,
+           quality_status = NULL, updated_at = excluded.updated_at`,
+      )
+      .run(id, projectId, pageKey, pageIndex, pageType, status, svgSourcePath, createdAt, updatedAt)
+  }
+
+  #savePictures({ id: slideId, projectId, updatedAt }: GeneratedSlide, names: readonly string[]) {
+    const known = this.#database.prepare("SELECT 1 FROM resources WHERE project_id = ? AND path = ?")
+    const insertion = this.#database.prepare(
+      `INSERT INTO resources (id, project_id, slide_id, type, name, path, status, created_at, updated_at)
+       VALUES (?, ?, ?, 'image', ?, ?, 'READY', ?, ?)`,
+    )
+    for (const name of new Set(names)) {
+      const path = `images/${name}`
+      if (!known.get(projectId, path)) insertion.run(randomUUID(), projectId, slideId, name, path, updatedAt, updatedAt)
+    }
+  }
+
+  /** Issues of earlier checks stay, as issues of the deck. */
+  #removeBeyond(projectId: string, totalPages: number) {
+    const beyond = "project_id = ? AND page_index > ?"
+    const slides = `SELECT id FROM slides WHERE ${beyond}`
+    this.#database
+      .prepare(
+        `UPDATE quality_issues SET slide_id = NULL, page_index = NULL, page_key = NULL WHERE slide_id IN (${slides})`,
+      )
+      .run(projectId, totalPages)
+    this.#database
+      .prepare(`DELETE FROM ai_slide_edit_authorizations WHERE slide_id IN (${slides})`)
+      .run(projectId, totalPages)
+    this.#database.prepare(`DELETE FROM slides WHERE ${beyond}`).run(projectId, totalPages)
+  }
+}
+
+const OUTPUT = "svg_output"
+const isPageName = /^\d+_[a-z]+\.svg$/

@@ -1,0 +1,55 @@
+import type * as z from "zod"
+
+/** What the engine tells a tool of the call. */
+export interface ToolContext {
+  readonly sessionID: string
+  readonly messageID: string
+  readonly callID?: string
+  readonly directory: string
+  readonly worktree: string
+  readonly abort: AbortSignal
+}
+
+export interface ToolAnswer {
+  readonly title: string
+  readonly output: string
+  readonly metadata: Readonly<Record<string, unknown>>
+}
+
+/** A tool as the engine takes it from a plugin. */
+export interface ToolDefinition {
+  readonly description: string
+  readonly args: Readonly<Record<string, z.ZodType>>
+  readonly execute: (args: unknown, context: ToolContext) => Promise<ToolAnswer>
+}
+
+interface ToolSource<Args extends z.ZodObject> {
+  readonly description: string
+  readonly args: Args
+  readonly run: (args: z.output<Args>, context: ToolContext) => Promise<ToolAnswer>
+}
+
+/** The engine hands over what the model wrote, unchecked. */
+export const defineTool = <Args extends z.ZodObject>({ description, args, run }: ToolSource<Args>): ToolDefinition => ({
+  description,
+  args: args.shape as Readonly<Record<string, z.ZodType>>,
+  execute: async (input, context) => {
+    const { data, error } = args.safeParse(input)
+    if (error) throw new Error(error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`).join("; "))
+    return run(data, context).catch((failure: unknown) => {
+      throw new Error(lineOf(failure), { cause: failure })
+    })
+  },
+})
+
+/** One line that isn't empty, or the product's stream of events would break on it. */
+const lineOf = (failure: unknown) =>
+  (failure instanceof Error ? failure.message : String(failure)).replaceAll(/\s+/g, " ").trim().slice(0, 3000) ||
+  "The tool failed without a reason"
+
+/** The result as the model reads it, with what the product's events carry. */
+export const answer = (title: string, result: object, metadata: ToolAnswer["metadata"] = {}): ToolAnswer => ({
+  title,
+  output: JSON.stringify(result),
+  metadata,
+})

@@ -1,0 +1,27 @@
+import {
+  VANTELO_EXPORT_PPTX_TOOL,
+  VANTELO_REPAIR_QUALITY_ISSUE_TOOL,
+  VANTELO_RUN_QUALITY_CHECK_TOOL,
+  VANTELO_RUNTIME_CAPABILITIES_TOOL,
+  VANTELO_SAVE_PAGE_TOOL,
+} from "@vantelo/desktop/lifecycle/tools/presentationTools"
+import type { PluginOptions } from "./PluginServices.ts"
+import { exportPptxTool } from "./tools/exportPptx.ts"
+import { repairQualityIssueTool } from "./tools/repairQualityIssue.ts"
+import { runQualityCheckTool } from "./tools/runQualityCheck.ts"
+import { runtimeCapabilitiesTool } from "./tools/runtimeCapabilities.ts"
+import { savePageTool } from "./tools/savePage.ts"
+
+/** Gives the engine's agent the tools with which it makes presentations. */
+export default {
+  id: "vantelo",
+  server: async (_input: unknown, options: PluginOptions) => ({
+    tool: {
+      [VANTELO_RUNTIME_CAPABILITIES_TOOL]: runtimeCapabilitiesTool(options),
+      [VANTELO_SAVE_PAGE_TOOL]: savePageTool(options),
+      [VANTELO_RUN_QUALITY_CHECK_TOOL]: runQualityCheckTool(options),
+      [VANTELO_REPAIR_QUALITY_ISSUE_TOOL]: repairQualityIssueTool(options),
+      [VANTELO_EXPORT_PPTX_TOOL]: exportPptxTool(options),
+    },
+  }),
+}

@@ -1,0 +1,47 @@
+import type { ExportVersion } from "@vantelo/contracts/export"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { ExportToolResult } from "@vantelo/desktop/lifecycle/tools/toolResults"
+import { LocalExportPersistence } from "@vantelo/desktop/storage/exports/LocalExportPersistence"
+import { SqliteExportHistoryPersistence } from "@vantelo/desktop/storage/exports/SqliteExportHistoryPersistence"
+import * as z from "zod"
+import { boundProject, inTurn } from "../boundProject.ts"
+import { type PluginOptions, type PluginServices, pluginServices } from "../PluginServices.ts"
+import { answer, defineTool, type ToolContext } from "../Tool.ts"
+
+export const exportPptxTool = (options: PluginOptions) =>
+  defineTool({
+    description:
+      "Writes the checked presentation as an editable PowerPoint file. Call it after a check without errors.",
+    args: z.object({}),
+    run: (_args, context) =>
+      inTurn(context.directory, async () => {
+        const services = pluginServices(options)
+        const project = boundProject(services, context)
+        if (project.workflowType !== "quick-generate" && project.workflowType !== "generate-pptx") {
+          throw new Error("This project is exported by its user")
+        }
+        const version = (await delivered(services, project)) ?? (await make(services, project, context))
+        return answer(`Version ${version.version}`, resultOf(project.id, version))
+      }),
+  })
+
+/** Whoever asks twice gets the same deck. */
+const delivered = async ({ database }: PluginServices, { id, status, latestExportId }: ProjectSnapshot) => {
+  if (status !== "COMPLETED" || !latestExportId) return undefined
+  const versions = await new SqliteExportHistoryPersistence(database).listVersions(id)
+  return versions.find((version) => version.id === latestExportId)
+}
+
+const make = async (services: PluginServices, project: ProjectSnapshot, context: ToolContext) => {
+  const quality = await new LocalExportPersistence(services.database).loadLatestQuality(project.id)
+  if (quality?.status !== "PASSED")
+    throw new Error("The presentation must pass its quality check before it is exported")
+  await services.runtime.assertAttribution(project)
+  const request = { project, sessionId: context.sessionID, signal: context.abort }
+  return (await services.exports.run(request)).exportVersion
+}
+
+const resultOf = (
+  projectId: string,
+  { id: exportId, version, pageCount, fileSize, warnings }: ExportVersion,
+): ExportToolResult => ({ projectId, projectStatus: "COMPLETED", exportId, version, pageCount, fileSize, warnings })

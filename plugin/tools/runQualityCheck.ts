@@ -1,0 +1,57 @@
+import { randomUUID } from "node:crypto"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { QualityCheckOutcome } from "@vantelo/desktop/lifecycle/quality/QuickGenerationQualityService"
+import { statusEvent } from "@vantelo/desktop/lifecycle/project/projectEvents"
+import { transitionProject } from "@vantelo/desktop/lifecycle/project/projectTransition"
+import type { QualityToolResult } from "@vantelo/desktop/lifecycle/tools/toolResults"
+import { LocalProjectRecoveryPersistence } from "@vantelo/desktop/storage/LocalProjectRecoveryPersistence"
+import * as z from "zod"
+import { boundProject, inTurn } from "../boundProject.ts"
+import { type PluginOptions, type PluginServices, pluginServices } from "../PluginServices.ts"
+import { answer, defineTool } from "../Tool.ts"
+
+/** More would be cut off where the model reads it. */
+const MAX_ISSUES = 60
+
+export const runQualityCheckTool = (options: PluginOptions) =>
+  defineTool({
+    description:
+      "Checks all saved pages of the presentation together. Errors name the page that has to be saved again.",
+    args: z.object({}),
+    run: (_args, context) =>
+      inTurn(context.directory, async () => {
+        const services = pluginServices(options)
+        const project = boundProject(services, context)
+        await services.pages.tidy(project)
+        const outcome = await services.quality.run({ project, sessionId: context.sessionID, signal: context.abort })
+        const checked = await reopenIfFailed(services, outcome)
+        return answer(outcome.run.status === "PASSED" ? "Passed" : "Errors found", resultOf(checked, outcome))
+      }),
+  })
+
+/** Only a project at work takes corrected pages, and in a quick generation nobody else would send it back. */
+const reopenIfFailed = async (
+  { database }: PluginServices,
+  { project, run }: QualityCheckOutcome,
+): Promise<ProjectSnapshot> => {
+  if (run.status === "PASSED" || project.workflowType !== "quick-generate") return project
+  const step = transitionProject(project, "GENERATING", { at: new Date().toISOString() })
+  const events = [statusEvent(step.event, randomUUID(), project.sessionId)]
+  const persistence = new LocalProjectRecoveryPersistence(database)
+  await persistence.saveState({ previousProject: project, project: step.project, events })
+  return step.project
+}
+
+const resultOf = (project: ProjectSnapshot, { run, issues }: QualityCheckOutcome): QualityToolResult => ({
+  projectId: project.id,
+  projectRevision: project.statusRevision,
+  runId: run.id,
+  projectStatus: project.status === "GENERATING" ? "GENERATING" : "READY_FOR_REVIEW",
+  passed: run.status === "PASSED",
+  checkedPages: run.checkedPages,
+  errorCount: run.errorCount,
+  warningCount: run.warningCount,
+  issues: issues.toSorted((one, other) => rank[one.severity] - rank[other.severity]).slice(0, MAX_ISSUES),
+})
+
+const rank = { error: 0, warning: 1, info: 2 }
