@@ -1,0 +1,202 @@
+import { randomUUID } from "node:crypto"
+import type { ProjectEvent, ProjectSnapshot } from "@vantelo/contracts/project"
+import type { WorkflowRunRecord, WorkflowStepRecord } from "@vantelo/contracts/workflowRun"
+import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
+import type { SqliteQualityCenterPersistence } from "../../storage/quality/SqliteQualityCenterPersistence.ts"
+import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
+import type { SessionInput } from "../agent/TessaretSessionAdapter.ts"
+import { bindingEvent } from "../project/projectEvents.ts"
+import { rebindProjectSession } from "../project/projectSession.ts"
+import { VANTELO_RUN_QUALITY_CHECK_TOOL } from "../tools/presentationTools.ts"
+import type { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
+import { VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
+import type {
+  WorkflowExecution,
+  WorkflowExecutionPort,
+  WorkflowExecutionResult,
+} from "../workflow/WorkflowExecution.ts"
+import { digestOf } from "./digest.ts"
+import {
+  dispatchStandardGenerationStep,
+  loadTemplateContext,
+  type StandardGenerationReader,
+} from "./standardDispatch.ts"
+import { QUALITY_PROMPT } from "./standardPrompts.ts"
+import { PAGE_STEP_PREFIX, standardRouteOf, validateStandardGenerationPlan } from "./standardRoute.ts"
+
+/** How another workflow takes up one of its steps again. */
+export type StepResumer = (
+  run: WorkflowRunRecord,
+  step: WorkflowStepRecord,
+  project: ProjectSnapshot,
+) => Promise<WorkflowExecutionResult>
+
+export interface WorkflowExecutionsOptions {
+  readonly recovery: LocalProjectRecoveryPersistence
+  readonly sessions: AgentSessionPort
+  readonly workflows: SqliteWorkflowPersistence
+  readonly quality: Pick<SqliteQualityCenterPersistence, "load">
+  readonly standardGeneration?: StandardGenerationReader
+  readonly beautifyPage?: StepResumer
+  readonly calibration?: StepResumer
+  readonly now?: () => string
+}
+
+type BoundProject = ProjectSnapshot & { readonly sessionId: string }
+
+const failing = (code: string) => (cause: unknown) => {
+  throw new VanteloWorkflowExecutionError(code, cause)
+}
+
+/** How the workflow worker does the steps that nobody else is doing any more. */
+export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): WorkflowExecutionPort => {
+  const { recovery, sessions, workflows } = options
+  const now = options.now ?? (() => new Date().toISOString())
+  const open = new Set<WorkflowExecution>()
+
+  const resume: WorkflowExecutionPort["resume"] = async ({ runId, stepKey, recreateSession }) => {
+    const state = (await workflows.reconcile(now())).find(({ run }) => run.id === runId)
+    const step = state?.steps.find((each) => each.stepKey === stepKey)
+    if (!state || !step) throw new Error("Workflow run is no longer active")
+    const found = await recovery.load(state.run.projectId)
+    if (!found) throw new Error("Workflow Project was not found")
+    if (state.run.routeId === "native-pptx-fill") return watchOnly(found, options)
+    const project = recreateSession ? await recreateSessionBinding(found, options, now()) : found
+    if (!isBound(project)) throw new Error("Workflow Project has no active Session")
+    if (state.run.routeId === "calibration-local" && options.calibration) {
+      return { close: () => {}, completion: options.calibration(state.run, step, project) }
+    }
+    const subscription = await sessions.events(project.projectPath)
+    const completion = completionOf(state.run, step, project, options)
+    const execution: WorkflowExecution = {
+      close: () => {
+        subscription.close()
+        open.delete(execution)
+      },
+      cancel: async () => void (await sessions.abort(project.sessionId, project.projectPath)),
+      isWorking: () => sessions.isWorking(project.sessionId, project.projectPath),
+      ...(completion && { completion }),
+    }
+    open.add(execution)
+    return execution
+  }
+
+  return {
+    resume,
+    validateCheckpoint: async ({ projectId }) => {
+      const project = await recovery.load(projectId)
+      if (!project) throw new VanteloWorkflowExecutionError("ARTIFACT_DIGEST_MISMATCH")
+      await recovery.validateCheckpoint(project).catch(failing("ARTIFACT_DIGEST_MISMATCH"))
+    },
+    sessionValid: async ({ projectId }) => {
+      const project = await recovery.load(projectId)
+      if (!project || !isBound(project)) return false
+      return sessions.validate({ ...sessionInput(project), sessionId: project.sessionId })
+    },
+    checkpoint: async () => {
+      for (const execution of [...open]) execution.close()
+    },
+  }
+}
+
+const isBound = (project: ProjectSnapshot): project is BoundProject => project.sessionId !== undefined
+
+const sessionInput = ({ id, projectPath, name, modelProvider, modelId }: ProjectSnapshot): SessionInput => ({
+  projectId: id,
+  projectPath,
+  title: name,
+  ...(modelProvider && { modelProvider }),
+  ...(modelId && { modelId }),
+})
+
+/** Another service of this application fills the deck. */
+const watchOnly = ({ id }: ProjectSnapshot, { recovery, sessions }: WorkflowExecutionsOptions): WorkflowExecution => ({
+  passive: true,
+  close: () => {},
+  cancel: async () => {
+    const project = await recovery.load(id)
+    if (project?.sessionId) await sessions.abort(project.sessionId, project.projectPath)
+  },
+})
+
+const recreateSessionBinding = async (
+  previousProject: ProjectSnapshot,
+  { recovery, sessions }: WorkflowExecutionsOptions,
+  at: string,
+): Promise<ProjectSnapshot> => {
+  const { id } = await sessions.create(sessionInput(previousProject))
+  const { project, event } = rebindProjectSession(previousProject, id, at)
+  if (!event) throw new Error("Workflow Session recreation did not create a binding event")
+  const events: readonly ProjectEvent[] = [bindingEvent(event, randomUUID())]
+  await recovery.saveState({ previousProject, project, events })
+  return project
+}
+
+/** Nothing for steps that can't be taken up again. */
+const completionOf = (
+  run: WorkflowRunRecord,
+  step: WorkflowStepRecord,
+  project: BoundProject,
+  options: WorkflowExecutionsOptions,
+): Promise<WorkflowExecutionResult> | undefined => {
+  const isPage = step.stepKey.startsWith(PAGE_STEP_PREFIX)
+  if (run.routeId !== "standard-generation" && run.routeId !== "beautify-generation") return undefined
+  if (step.stepKey === "quality-check") return checkQuality(project, options)
+  if (!isPage) return undefined
+  if (run.routeId === "standard-generation") return generatePage(step, project, options)
+  if (!options.beautifyPage) throw new Error("Beautify generation reader is unavailable")
+  return options.beautifyPage(run, step, project)
+}
+
+/** Has the agent check the deck, which must leave a new check behind. */
+const checkQuality = async (
+  { id, sessionId, projectPath }: BoundProject,
+  { quality, sessions }: WorkflowExecutionsOptions,
+): Promise<WorkflowExecutionResult> => {
+  const before = (await quality.load(id))?.run?.id
+  const options = {
+    allowedTools: [VANTELO_RUN_QUALITY_CHECK_TOOL],
+    toolChoice: "required",
+    awaitCompletion: true,
+  } as const
+  await sessions.prompt(sessionId, projectPath, QUALITY_PROMPT, options).catch(failing("MODEL_NETWORK_ERROR"))
+  const run = (await quality.load(id))?.run
+  if (!run || run.id === before) throw new VanteloWorkflowExecutionError("ARTIFACT_DIGEST_MISMATCH")
+  return { outputDigest: digestOf([run.id, run.status, run.sourceDigest ?? null]), terminateRun: true }
+}
+
+/** Draws one page of a confirmed outline, unless it is there already. */
+const generatePage = async (
+  { stepKey, inputDigest }: WorkflowStepRecord,
+  project: BoundProject,
+  { standardGeneration: reader, sessions }: WorkflowExecutionsOptions,
+): Promise<WorkflowExecutionResult> => {
+  if (!reader) throw new Error("Standard generation plan is unavailable")
+  const stored = await reader.loadGenerationPlan(project.id)
+  if (!Array.isArray(stored.outline) || stored.outline.length === 0) {
+    throw new VanteloWorkflowExecutionError("REQUIRED_CONFIRMATION_MISSING")
+  }
+  const plan = validateStandardGenerationPlan(project, stored)
+  const installed = await reader.loadTemplateContext?.(project, "content").catch(failing("TEMPLATE_SOURCE_INVALID"))
+  const route = standardRouteOf(project, plan, Boolean(installed))
+  const step = route.find((each) => each.stepKey === stepKey)
+  if (!step?.page || step.inputDigest !== inputDigest)
+    throw new VanteloWorkflowExecutionError("ARTIFACT_DIGEST_MISMATCH")
+  const { pageKey, pageType } = step.page
+  const existing = plan.generatedArtifacts.find((artifact) => artifact.pageKey === pageKey)
+  if (existing) return { outputDigest: existing.outputDigest }
+
+  const templateContext = await loadTemplateContext(reader, project, pageType, Boolean(installed)).catch(
+    failing("REQUIRED_CONFIRMATION_MISSING"),
+  )
+  const materialImageContext = await reader.loadMaterialImageContext?.(project).catch(() => undefined)
+  const dispatch = { route, stepKey, templateContext, materialImageContext }
+  const { sessionId, projectPath } = project
+  await dispatchStandardGenerationStep({ sessions, sessionId, projectPath, dispatch }).catch(
+    failing("MODEL_NETWORK_ERROR"),
+  )
+  const { generatedArtifacts = [] } = await reader.loadGenerationPlan(project.id)
+  const artifact = generatedArtifacts.find((each) => each.pageKey === pageKey)
+  if (!artifact) throw new VanteloWorkflowExecutionError("ARTIFACT_DIGEST_MISMATCH")
+  return { outputDigest: artifact.outputDigest }
+}

@@ -1,0 +1,38 @@
+import type { ProjectSnapshot, ProjectStatus } from "@vantelo/contracts/project"
+import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
+import { statusEvent } from "./projectEvents.ts"
+import { transitionProject, type TransitionTrigger } from "./projectTransition.ts"
+
+export interface InterruptedProjects {
+  readonly listProjects: () => Promise<readonly ProjectSnapshot[]>
+  readonly persistence: Pick<LocalProjectRecoveryPersistence, "saveState">
+  readonly id: () => string
+  readonly now?: () => string
+  readonly onError?: (error: unknown) => void
+}
+
+/** Back to where each can be begun again. */
+const waysBack: Partial<Record<ProjectStatus, readonly [ProjectStatus, TransitionTrigger]>> = {
+  QUALITY_CHECKING: ["GENERATING", "system"],
+  EXPORTING: ["READY_FOR_REVIEW", "recovery"],
+}
+
+/**
+ * A check or an export that died with its process leaves its project in a state that nothing leads out of. To be called
+ * while nobody checks or exports: when the application starts, and when the engine has died.
+ */
+export const recoverInterruptedProjects = async (input: InterruptedProjects): Promise<void> => {
+  const { listProjects, persistence, id, now = () => new Date().toISOString(), onError = () => {} } = input
+  for (const previousProject of await listProjects()) {
+    const [target, trigger] = waysBack[previousProject.status] ?? []
+    if (!target || !trigger) continue
+    try {
+      const { project, event } = transitionProject(previousProject, target, { at: now(), trigger })
+      const events = [statusEvent(event, id(), project.sessionId)]
+      await persistence.saveState({ previousProject, project, events })
+    } catch (error) {
+      // The others go on.
+      onError(error)
+    }
+  }
+}
