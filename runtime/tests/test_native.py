@@ -209,6 +209,31 @@ class Charts(unittest.TestCase):
         chart = deck.part("ppt/charts/chart1.xml")
         self.assertEqual(chart.xpath("//c:grouping/@val | //c:overlap/@val", namespaces=NAMES), ["stacked", "100"])
 
+    def test_bars_on_both_sides_of_zero_share_their_place(self):
+        bars = "".join(
+            f'<text x="300" y="{140 + 60 * i}">{"ab"[i]}</text>'
+            f'<rect x="{300 + 10 * left}" y="{150 + 60 * i}" width="{-10 * left}" height="30" fill="#112233"/>'
+            f'<rect x="300" y="{150 + 60 * i}" width="{10 * right}" height="30" fill="#445566"/>'
+            for i, (left, right) in enumerate([(-12, 11), (-18, 17)])
+        )
+        series = [{"name": "Men", "values": [-12, -18]}, {"name": "Women", "values": [11, 17]}]
+        deck = deck_of(self, marked("chart", {"type": "bar", "categories": ["a", "b"], "series": series}, bars))
+        self.assertEqual(part(deck).xpath("//c:grouping/@val", namespaces=NAMES), ["stacked"])
+        self.assertEqual(
+            [deck.colors(look)[0] for look in part(deck).findall(".//c:ser/c:spPr", NAMES)], ["112233", "445566"]
+        )
+
+    def test_a_line_among_columns_stays_a_line(self):
+        line = '<polyline points="150,340 250,280 350,150" fill="none" stroke="#FF0000" stroke-width="3"/>'
+        drawing = column_chart([10, 20, 30], line)
+        target = ', {"name": "Target", "values": [6, 12, 25]}]'
+        deck = deck_of(self, drawing.replace("]}]", "]}" + target))
+        self.assertEqual(list(deck.faults()), [])
+        names = [
+            part(deck).xpath(f"//c:{kind}//c:tx//c:v/text()", namespaces=NAMES) for kind in ("barChart", "lineChart")
+        ]
+        self.assertEqual(names, [["Sales"], ["Target"]])
+
     def test_labels_that_no_office_axis_could_place_stay_texts(self):
         bars = "".join(
             f'<text x="100" y="{140 + 60 * i}">{name}</text><rect x="100" y="{150 + 60 * i}" width="300" height="16"/>'

@@ -63,7 +63,7 @@ def _missing_values(name: str, data: ChartData, chart: WrittenChart | None) -> I
         yield f"the chart {name} doesn't hold the data that the page gives"
     if chart.grouping == "percentStacked":
         return
-    values = data.totals if chart.grouping == "stacked" else data.values
+    values = data.piles if chart.grouping == "stacked" else data.values
     shown = [data.categories, values] if data.kind == "scatter" else [values]
     for (low, high), along in zip(chart.ends, shown):
         for value in along:

@@ -47,11 +47,12 @@ def arrangements(data: ChartData, drawing: ChartDrawing, centers: Sequence[float
     """All ways in which the drawn shapes can be bars, of which the likeliest come first."""
     groups = _bars_at(drawing, centers)
     ways = (("clustered", _side_by_side), ("stacked", _on_each_other))
+    columns = list(zip(*(series.values for series in data.series)))
     for bars in (groups, _without_grounds(drawing, groups)):
         feet = _feet(drawing, bars)
         for grouping, arranged in ways if len(data.series) > 1 else ways[:1]:
             for foot in feet:
-                rows = [_row(data, i, arranged(drawing, group, foot)) for i, group in enumerate(bars)]
+                rows = [arranged(drawing, group, foot, values) for group, values in zip(bars, columns)]
                 if None not in rows and all(any(column) for column in zip(*rows)):
                     yield Arrangement(grouping, foot, rows)
 
@@ -100,28 +101,41 @@ def _feet(drawing: ChartDrawing, groups: Sequence[Sequence[Bar]]) -> list[int]:
     return sorted(ends, key=lambda level: -sum(ends[level + i] for i in (-1, 0, 1)))[:MOST_FEET]
 
 
-def _side_by_side(drawing: ChartDrawing, bars: Sequence[Bar], foot: float) -> list[Bar]:
+def _side_by_side(
+    drawing: ChartDrawing, bars: Sequence[Bar], foot: float, values: Sequence[float | None]
+) -> Row | None:
+    """A bar for each value, from the first side on. Values of nothing may have none."""
     standing = [bar for bar in bars if any(abs(end - foot) <= NEAR for end in drawing.reach(bar.bounds))]
     standing.sort(key=lambda bar: drawing.along(bar.bounds))
     steps = (drawing.along(b.bounds) - drawing.along(a.bounds) for a, b in zip(standing, standing[1:]))
-    return standing if all(step > thickness(drawing, standing[0]) / 4 for step in steps) else []
+    if any(step <= thickness(drawing, standing[0]) / 4 for step in steps):
+        return None
+    if len(standing) == len(values):
+        return list(standing)
+    waiting = iter(standing)
+    return [next(waiting) if value else None for value in values] if len(standing) == sum(map(bool, values)) else None
 
 
-def _on_each_other(drawing: ChartDrawing, bars: Sequence[Bar], foot: float) -> list[Bar]:
-    """From the foot on, each where the one before ends."""
-    near, far = (0, 1) if drawing.lies else (1, 0)
-    chain: list[Bar] = []
-    for bar in sorted(bars, key=lambda bar: drawing.reach(bar.bounds)[near], reverse=not drawing.lies):
-        if abs(drawing.reach(bar.bounds)[near] - foot) <= (SEAM if chain else NEAR):
-            chain.append(bar)
+def _on_each_other(
+    drawing: ChartDrawing, bars: Sequence[Bar], foot: float, values: Sequence[float | None]
+) -> Row | None:
+    """From the foot on, each where the one before ends; those below zero in the other direction."""
+    row: Row = [None] * len(values)
+    for is_below in (False, True):
+        wanted = [i for i, value in enumerate(values) if value and (value < 0) == is_below]
+        pile = _pile(drawing, bars, foot, towards_end=drawing.lies != is_below)
+        if len(pile) < len(wanted):
+            return None
+        for i, bar in zip(wanted, pile):
+            row[i] = bar
+    return row
+
+
+def _pile(drawing: ChartDrawing, bars: Sequence[Bar], foot: float, towards_end: bool) -> list[Bar]:
+    near, far = (0, 1) if towards_end else (1, 0)
+    pile: list[Bar] = []
+    for bar in sorted(bars, key=lambda bar: drawing.reach(bar.bounds)[near], reverse=not towards_end):
+        if abs(drawing.reach(bar.bounds)[near] - foot) <= (SEAM if pile else NEAR):
+            pile.append(bar)
             foot = drawing.reach(bar.bounds)[far]
-    return chain
-
-
-def _row(data: ChartData, category: int, bars: Sequence[Bar]) -> Row | None:
-    """A bar for each series. Values of nothing may have none."""
-    seen = [series.values[category] not in (None, 0) for series in data.series]
-    if len(bars) == len(seen):
-        return list(bars)
-    waiting = iter(bars)
-    return [next(waiting) if here else None for here in seen] if len(bars) == sum(seen) else None
+    return pile

@@ -88,6 +88,8 @@ class Chart:
     legend: Legend | None = None
     grouping: str = "clustered"
     """Or "stacked", "percentStacked" and, for lines and areas, "standard"."""
+    lines: frozenset[int] = frozenset()
+    """The series of a column chart that are lines."""
     starts_on_axis: bool = False
     """Whether the first category lies where the plot begins, not half a step behind."""
 

@@ -38,16 +38,18 @@ def _measured(
     """Where the bars are, and as (value, place) what their ends would say of the scale."""
     pairs: list[tuple[float, float]] = []
     spots: list[list[Spot | None]] = []
-    below = [0.0] * len(found.rows)
+    # Bars below zero have a pile of their own.
+    below = [{True: 0.0, False: 0.0} for _ in found.rows]
     for bars, values in zip(found.columns, amounts):
         spots.append([None] * len(bars))
         for i, (bar, value) in enumerate(zip(bars, values)):
             if bar is not None and value is not None:
                 start, end = drawing.reach(bar.bounds)
                 tip, foot = (end, start) if drawing.lies == (value >= 0) else (start, end)
-                pairs += [(below[i] + value, tip), (below[i], foot)]
+                start_value = below[i][value >= 0]
+                pairs += [(start_value + value, tip), (start_value, foot)]
                 spots[-1][i] = Spot(drawing.along(bar.bounds), tip, foot)
-                below[i] += value if found.grouping == "stacked" else 0.0
+                below[i][value >= 0] += value if found.grouping == "stacked" else 0.0
     return spots, pairs
 
 
@@ -56,7 +58,7 @@ def _rough_scale(
 ) -> Scale:
     """On which the longest bar keeps its length, as the bar of the largest value."""
     longest = max((abs(spot.tip - found.foot) for row in spots for spot in row if spot), default=0.0)
-    largest = max(map(abs, data.totals if found.grouping == "stacked" else data.values))
+    largest = max(map(abs, data.piles if found.grouping == "stacked" else data.values))
     unit = (longest or 1.0) / (largest or 1.0)
     return Scale(found.foot, unit if drawing.lies else -unit)
 

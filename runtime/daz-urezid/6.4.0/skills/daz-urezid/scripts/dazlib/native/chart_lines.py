@@ -131,13 +131,13 @@ def _read(
 def _marks(drawing: ChartDrawing, line: DrawnLine, spots: Sequence[Spot | None]) -> Marks:
     shape = line.shape
     drawing.take([shape])
-    smooth = any(len(step) == 7 for step in shape.geometry.path)
-    # Lines often have a ground of their own below them, and areas an edge. No office program draws curved grounds.
-    others = [] if smooth else _drawn_alike(drawing, line)
+    # Lines often have a ground of their own below them, and areas an edge.
+    others = _drawn_alike(drawing, line)
     drawing.take(others)
     area = next((form for form in (shape, *others) if form.fill), None)
     edge = next((form for form in (shape, *others) if not form.fill), shape)
-    marks = Marks(area and own_paint(area.fill, area.bounds), edge.stroke, smooth=smooth, outlined=edge is area)
+    marks = Marks(area and own_paint(area.fill, area.bounds), edge.stroke, outlined=edge is area)
+    marks.smooth = any(len(step) == 7 for step in edge.geometry.path)
     dots = _dots(drawing, shape, spots)
     if dots:
         drawing.take(dots.values())

@@ -26,3 +26,5 @@ class DrawnSeries(NamedTuple):
     """Of a bar."""
     room: float = 0.0
     """Between the bars of one category."""
+    lines: frozenset[int] = frozenset()
+    """The series that are lines among bars."""

@@ -64,15 +64,19 @@ class ChartData:
         return [value for series in self.series for value in series.values if value is not None]
 
     @property
-    def totals(self) -> list[float]:
-        """What all series make together at each category."""
-        return [sum(filter(None, column)) for column in zip(*(series.values for series in self.series))]
+    def piles(self) -> list[float]:
+        """How far the bars of each category reach when they lie on each other: those below zero downwards."""
+        columns = [[value or 0.0 for value in column] for column in zip(*(series.values for series in self.series))]
+        return [
+            sum(part) for column in columns for part in ([v for v in column if v < 0], [v for v in column if v > 0])
+        ]
 
     @property
     def shares(self) -> list[list[float | None]]:
         """Each value as a part of its category's total."""
+        totals = [sum(abs(value or 0.0) for value in column) for column in zip(*(s.values for s in self.series))]
         return [
-            [value and value / total if total else None for value, total in zip(series.values, self.totals)]
+            [value and value / total if total else None for value, total in zip(series.values, totals)]
             for series in self.series
         ]
 

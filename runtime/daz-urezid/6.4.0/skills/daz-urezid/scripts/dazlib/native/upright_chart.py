@@ -1,5 +1,6 @@
 """Reads the look of a chart that has one axis of categories: bars, lines and areas, standing or lying."""
 from statistics import mean, median
+from dataclasses import replace
 from typing import NamedTuple
 
 from ..drawing.geometry import Box
@@ -8,6 +9,7 @@ from .chart import Axis, Chart
 from .chart_bars import read_bars
 from .chart_drawing import ChartDrawing, font_of
 from .chart_lines import read_lines
+from .combined_series import read_columns
 from .chart_names import Names, read_names
 from .drawn_series import DrawnSeries
 from .payload import ChartData
@@ -39,12 +41,13 @@ class Places(NamedTuple):
 def upright_chart(data: ChartData, drawing: ChartDrawing, room: Box) -> Chart | None:
     has_lines = data.kind in ("line", "area")
     names = read_names(data, drawing)
-    series = names and (read_lines if has_lines else read_bars)(data, drawing, names.centers)
+    read = {"bar": read_bars, "column": read_columns}.get(data.kind, read_lines)
+    series = names and read(data, drawing, names.centers)
     if not series:
         return None
     drawing.take(names.labels)
     places = _places(names, series)
-    values = _extremes(data, series.grouping)
+    values = _extremes(data, series)
     ticks = read_ticks(drawing, places.reach(series.thickness / 2), series.scale, series.is_exact, values)
     _read_value_labels(data, drawing, series)
     if not ticks and data.kind != "line":
@@ -66,6 +69,7 @@ def upright_chart(data: ChartData, drawing: ChartDrawing, room: Box) -> Chart | 
         categories,
         drawn.axis,
         grouping=series.grouping,
+        lines=series.lines,
         starts_on_axis=starts_on_axis,
     )
     if series.thickness:
@@ -85,20 +89,21 @@ def _places(names: Names, series: DrawnSeries) -> Places:
     )
 
 
-def _extremes(data: ChartData, grouping: str) -> Reach:
+def _extremes(data: ChartData, series: DrawnSeries) -> Reach:
     """The lowest and the highest value."""
-    if grouping == "percentStacked":
+    if series.grouping == "percentStacked":
         return Reach(0.0, 1.0)
-    values = data.totals if grouping == "stacked" else data.values
+    bars = replace(data, series=tuple(entry for i, entry in enumerate(data.series) if i not in series.lines))
+    values = [*data.values, *(bars.piles if series.grouping == "stacked" else ())]
     return Reach(min(values), max(values))
 
 
 def _read_value_labels(data: ChartData, drawing: ChartDrawing, series: DrawnSeries) -> None:
-    places = PLACES["stacked" if series.grouping in ("stacked", "percentStacked") else data.kind]
-    for marks, entry, spots in zip(series.marks, data.series, series.spots):
+    of_bars = "stacked" if series.grouping in ("stacked", "percentStacked") else data.kind
+    for i, (marks, entry, spots) in enumerate(zip(series.marks, data.series, series.spots)):
         # Areas have no places for labels, but the lines along their edges have.
         if data.kind != "area" or marks.stroke and not marks.outlined:
-            read_value_labels(drawing, marks, entry.values, spots, places)
+            read_value_labels(drawing, marks, entry.values, spots, PLACES["line" if i in series.lines else of_bars])
 
 
 def _starts_on_axis(drawing: ChartDrawing, places: Places, default: bool) -> bool:
@@ -137,7 +142,7 @@ def _can_be_named(drawing: ChartDrawing, names: Names, places: Places, foot: flo
 
 
 def _space_bars(chart: Chart, series: DrawnSeries, pitch: float) -> None:
-    beside = len(series.marks) if series.grouping == "clustered" else 1
+    beside = len(series.marks) - len(series.lines) if series.grouping == "clustered" else 1
     gap = pitch - beside * series.thickness - (beside - 1) * series.room
     chart.gap = min(500.0, max(0.0, gap / series.thickness * 100))
     clustered = min(100.0, max(-100.0, -series.room / series.thickness * 100))

@@ -93,26 +93,38 @@ class ChartWriter:
 
     def _bar(self) -> str:
         lies = self._chart.data.kind == "bar"
-        series = (self._series(i, marks, '<c:invertIfNegative val="0"/>') for i, marks in enumerate(self._chart.marks))
+        series = (
+            self._series(i, marks, '<c:invertIfNegative val="0"/>')
+            for i, marks in enumerate(self._chart.marks)
+            if i not in self._chart.lines
+        )
         return (
             f'<c:barChart><c:barDir val="{"bar" if lies else "col"}"/><c:grouping val="{self._chart.grouping}"/>'
             '<c:varyColors val="0"/>'
             f'{"".join(series)}<c:gapWidth val="{round(self._chart.gap)}"/>'
             f'<c:overlap val="{round(self._chart.overlap)}"/>'
-            f"{_axis_ids()}</c:barChart>{self._axes(lies)}"
+            f"{_axis_ids()}</c:barChart>{self._lines_among_bars()}{self._axes(lies)}"
         )
+
+    def _lines_among_bars(self) -> str:
+        if not self._chart.lines:
+            return ""
+        lines = "".join(self._line_series(i) for i in sorted(self._chart.lines))
+        return (
+            f'<c:lineChart><c:grouping val="standard"/><c:varyColors val="0"/>{lines}<c:marker val="1"/>{_axis_ids()}'
+            "</c:lineChart>"
+        )
+
+    def _line_series(self, number: int, is_copy: bool = False) -> str:
+        marks = self._chart.marks[number]
+        smooth = f'<c:smooth val="{int(marks.smooth)}"/>'
+        return self._series(number, marks, self._dots(marks), smooth, filled=False, is_copy=is_copy)
 
     def _lines_and_areas(self) -> str:
         """A line with a ground below it is there twice, as people do it: as an area and as a line of the same cells."""
         is_area = self._chart.data.kind == "area"
         areas = "".join(self._series(i, self._area_marks(i), is_copy=not is_area) for i in self._areas)
-        lines = "".join(
-            self._series(
-                i, marks, self._dots(marks), f'<c:smooth val="{int(marks.smooth)}"/>', filled=False, is_copy=is_area
-            )
-            for i, marks in enumerate(self._chart.marks)
-            if i in self._lines
-        )
+        lines = "".join(self._line_series(i, is_copy=is_area) for i in self._lines)
         head = f'<c:grouping val="{self._chart.grouping}"/><c:varyColors val="0"/>'
         return (
             (f"<c:areaChart>{head}{areas}{_axis_ids()}</c:areaChart>" if areas else "")
@@ -184,7 +196,7 @@ class ChartWriter:
         series = data.series[number]
         place = number + is_copy * len(data.series)
         look = self._look(marks.fill if filled else None, marks.stroke, keep_fill=filled and not marks.fill)
-        upright = '<c:invertIfNegative val="0"/>' if data.kind in ("bar", "column") else ""
+        upright = '<c:invertIfNegative val="0"/>' if data.kind in ("bar", "column") and filled else ""
         points = "".join(
             f'<c:dPt><c:idx val="{i}"/>{upright}<c:bubble3D val="0"/>{self._look(fill, marks.stroke)}</c:dPt>'
             for i, fill in sorted(marks.points.items())
