@@ -51,7 +51,7 @@ export interface VanteloProjects {
 export interface VanteloWorkspaces {
   readonly loadQuickGeneration: (projectId: string) => Answer<Workspaces["quickLoad"]>
   readonly startQuickGeneration: (request: Request<Workspaces["quickStart"]>) => Answer<Workspaces["quickStart"]>
-  readonly stopQuickGeneration: (projectId: string) => Answer<Workspaces["quickStop"]>
+  readonly stopQuickGeneration: (request: Request<Workspaces["quickStop"]>) => Answer<Workspaces["quickStop"]>
   readonly getRuntimeStatus: () => Answer<Workspaces["runtimeStatus"]>
   readonly runRuntimeSelfTest: () => Answer<Workspaces["runtimeSelfTest"]>
 }

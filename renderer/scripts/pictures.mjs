@@ -51,6 +51,10 @@ const named = async (user) => {
   await user.press("shell.create.submit.quick")
 }
 
+const brief =
+  "Q3 review for the board, 15 minutes. Revenue 48.4M, up 18% and ahead of plan; margin 41%. They decide whether we open the Shenzhen centre in Q1. Keep the tone plain."
+const running = (run) => ({ ...quick, run, brief })
+
 export const pictures = [
   ["shell-expanded", calibration],
   ["shell-collapsed", calibration, async ({ press }) => press("shell.sidebar.collapse")],
@@ -219,4 +223,28 @@ export const pictures = [
       await user.press("shell.settings.runtime.exportLogs")
     },
   ],
+
+  ["quick-empty", quick],
+  ["quick-brief", { ...quick, brief }],
+  ["quick-brief_narrow", { ...quick, brief }, undefined, narrow],
+  ["quick-unavailable", running("unavailable")],
+  [
+    "quick-error",
+    { ...quick, brief, failing: ["vanteloWorkspaces.startQuickGeneration"] },
+    ({ press }) => press("quickGenerate.submit"),
+  ],
+  ["quick-early", running("early")],
+  ["quick-running", running("running")],
+  ["quick-running_narrow", running("running"), undefined, narrow],
+  ["quick-late", running("late")],
+  ["quick-waiting", running("waiting")],
+  ["quick-slow", running("slow")],
+  ["quick-stopped", running("stopped")],
+  ["quick-failed", running("failed")],
+  ["quick-failed_narrow", running("failed"), undefined, narrow],
+  ["quick-failed_brief_missing", { ...quick, run: "failed" }],
+  ["quick-failed_for_good", running("failedForGood")],
+  ["quick-done", running("done")],
+  ["quick-loading", { ...quick, silent: ["vanteloWorkspaces.loadQuickGeneration"] }],
+  ["quick-load_error", { ...quick, failing: ["vanteloWorkspaces.loadQuickGeneration"] }],
 ]

@@ -147,10 +147,8 @@ function Screen(props: ScreenProps) {
   )
 }
 
-/** Creation leads only to pages that exist; the quick route stands for all that aren't there yet. */
-const offeredRoutes = CREATION_ROUTES.filter(
-  ({ id }) => id === "quick" || hasWorkflowPage(projectCreationRouteWorkflow(id)),
-)
+/** Creation leads only to pages that exist. */
+const offeredRoutes = CREATION_ROUTES.filter(({ id }) => hasWorkflowPage(projectCreationRouteWorkflow(id)))
 
 function Projects(props: ScreenProps & { readonly scope: ProjectScope }) {
   // Once for each screen: written below, it would be asked for when the project has been opened.

@@ -13,6 +13,7 @@ import type { VanteloBridge } from "../bridge/VanteloBridge.ts"
 import { answering } from "./answering.ts"
 import { exampleProjects } from "./exampleProjects.ts"
 import { exampleQuickGeneration } from "./exampleQuickGeneration.ts"
+import type { ExampleRun } from "./exampleRuns.ts"
 import { exampleModel, exampleRuntimes } from "./exampleSettings.ts"
 
 /** What the example application knows at the start. */
@@ -25,6 +26,8 @@ export interface ExampleWorld {
   runtime: VanteloRuntimeStatus
   drafts: readonly UserTemplateDraft[]
   language: string | null
+  /** Where the quick generation of every project stands. */
+  run: ExampleRun | undefined
 }
 
 const views = {
@@ -119,7 +122,7 @@ const workspaceArea = (world: ExampleWorld): VanteloBridge["vanteloWorkspaces"] 
     checks: [{ check: "bootstrap" as const, state: "passed" as const }],
   }))
   return {
-    ...exampleQuickGeneration(),
+    ...exampleQuickGeneration(world.run),
     getRuntimeStatus: () => status({}),
     runRuntimeSelfTest: () => selfTest({}),
   }
@@ -151,6 +154,7 @@ export const createExampleBridge = (
     runtime: exampleRuntimes.ready,
     drafts: [],
     language: null,
+    run: undefined,
     ...start,
   }
   return {
@@ -159,7 +163,13 @@ export const createExampleBridge = (
     vanteloWorkspaces: workspaceArea(world),
     vanteloModelSettings: modelArea(world),
     vanteloTemplates: templateArea(world),
-    vanteloAgentThinking: { subscribe: silent },
+    vanteloAgentThinking: {
+      subscribe: (projectId, onEvent) => {
+        const { thinking } = world.run ?? {}
+        if (thinking) queueMicrotask(() => onEvent({ ...thinking, projectId }))
+        return () => {}
+      },
+    },
     vanteloDiagnostics: { getEventsEnabled: async () => true, setEventsEnabled: async () => {} },
     sidecarConnection: { subscribe: silent },
     getWindowID: async () => "window",

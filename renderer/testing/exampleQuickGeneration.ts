@@ -2,23 +2,24 @@ import type { QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneratio
 import { VANTELO_WORKSPACE_IPC as workspaces } from "@vantelo/contracts/workspaceChannels"
 import type { VanteloWorkspaces } from "../bridge/VanteloBridge.ts"
 import { answering } from "./answering.ts"
+import type { ExampleRun } from "./exampleRuns.ts"
 
-const blank = (projectId: string): QuickGenerationWorkspace => ({
-  projectId,
+const blank: ExampleRun["workspace"] = {
   projectRevision: 0,
   projectStatus: "CREATED",
   pageCount: 0,
   canvasFormat: "ppt169",
   activity: { state: "ready", completedToolCalls: 0 },
   capabilities: { start: { available: true }, stop: { available: true } },
-})
+}
 
 type QuickGeneration = Pick<VanteloWorkspaces, "loadQuickGeneration" | "startQuickGeneration" | "stopQuickGeneration">
 
-/** A generation that starts and stops, and doesn't move by itself: the states of a run are set by who shows them. */
-export const exampleQuickGeneration = (): QuickGeneration => {
+/** A generation that starts and stops, and doesn't move by itself: `run` is where it stands at the start. */
+export const exampleQuickGeneration = (run?: ExampleRun): QuickGeneration => {
   let quick: QuickGenerationWorkspace | undefined
-  const current = (projectId: string) => (quick?.projectId === projectId ? quick : (quick = blank(projectId)))
+  const begin = (projectId: string) => ({ ...(run?.workspace ?? blank), projectId })
+  const current = (projectId: string) => (quick?.projectId === projectId ? quick : (quick = begin(projectId)))
   const load = answering(workspaces.quickLoad, ({ projectId }) => ({ quick: current(projectId) }))
   const start = answering(workspaces.quickStart, ({ projectId, pageCount }) => {
     const activity = { state: "running", step: "preparing", completedToolCalls: 0 } as const
@@ -33,6 +34,6 @@ export const exampleQuickGeneration = (): QuickGeneration => {
   return {
     loadQuickGeneration: (projectId) => load({ projectId }),
     startQuickGeneration: start,
-    stopQuickGeneration: (projectId) => stop({ projectId }),
+    stopQuickGeneration: stop,
   }
 }

@@ -1,8 +1,10 @@
 import "./withoutEval.ts"
 import type { UserTemplateStatus } from "@vantelo/contracts/userTemplateDraft"
+import { keepBrief } from "../pages/quick/storedBrief.ts"
 import { createExampleBridge, type ExampleWorld } from "./exampleBridge.ts"
 import { exampleDraft } from "./exampleDraft.ts"
 import { exampleProjects } from "./exampleProjects.ts"
+import { exampleRuns } from "./exampleRuns.ts"
 import { exampleRuntimes } from "./exampleSettings.ts"
 
 /** What the address asks for, as JSON in its query. */
@@ -13,6 +15,10 @@ interface ExampleRequest {
   readonly runtime?: keyof typeof exampleRuntimes
   /** A template that somebody has begun. */
   readonly draft?: UserTemplateStatus
+  /** Where the quick generation stands. */
+  readonly run?: keyof ReturnType<typeof exampleRuns>
+  /** What somebody has written for the open project. */
+  readonly brief?: string
   /** For the first projects. */
   readonly names?: readonly string[]
   /** Members such as "vanteloProjects.open" that fail, or never answer. */
@@ -20,18 +26,21 @@ interface ExampleRequest {
   readonly silent?: readonly string[]
 }
 
+const chinese = navigator.language.startsWith("zh")
 const request = JSON.parse(new URLSearchParams(location.search).get("example") ?? "{}") as ExampleRequest
 
 const api = createExampleBridge({
-  projects: exampleProjects(navigator.language.startsWith("zh")).map((project, index) => ({
+  projects: exampleProjects(chinese).map((project, index) => ({
     ...project,
     name: request.names?.[index] ?? project.name,
   })),
   runtime: exampleRuntimes[request.runtime ?? "ready"],
   drafts: request.draft ? [exampleDraft(request.draft)] : [],
   ...(request.unconfigured && { model: undefined }),
+  ...(request.run && { run: exampleRuns(chinese)[request.run] }),
   ...request.world,
 })
+if (request.brief && api.world.active) keepBrief(api.world.active.projectId, request.brief)
 
 const replace = (path: string, member: () => Promise<never>) => {
   const [area, name] = path.split(".") as [string, string | undefined]

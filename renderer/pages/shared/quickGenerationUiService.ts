@@ -15,6 +15,6 @@ export const createQuickGenerationUiService = (workspaces: VanteloWorkspaces): Q
   return {
     load: (projectId) => quickOf(workspaces.loadQuickGeneration(projectId)),
     start: (request) => quickOf(workspaces.startQuickGeneration(request)),
-    stop: (projectId) => quickOf(workspaces.stopQuickGeneration(projectId)),
+    stop: (projectId) => quickOf(workspaces.stopQuickGeneration({ projectId })),
   }
 }

@@ -1,0 +1,139 @@
+import { createMemo, Show } from "solid-js"
+import type { QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneration"
+import type { TranslationKey, VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { Icon } from "../../session-ui/kit/Icon.tsx"
+import { Notice, type Tone } from "../../session-ui/kit/Notice.tsx"
+import { generationActivity } from "../shared/agentActivity.ts"
+import { AgentActivityPanel } from "../shared/AgentActivityPanel.tsx"
+import { AgentThinking } from "../shared/AgentThinking.tsx"
+import type { AgentThinkingSignal } from "../shared/AgentThinkingTracker.ts"
+import { isAgentThinkingVisible, thinkingLine } from "../shared/agentThinkingView.ts"
+import { SettingsRecoveryState, type SettingsSection } from "../shared/SettingsRecoveryState.tsx"
+import { SlideFrames } from "../shared/SlideFrames.tsx"
+import { WorkflowProgressPanel } from "../shared/WorkflowProgressPanel.tsx"
+import { quickGenerationSettingsTarget, shownWorkflow } from "./quickGeneration.ts"
+
+interface GenerationStatusProps {
+  readonly workspace: QuickGenerationWorkspace
+  readonly actionError: boolean
+  readonly busy: boolean
+  readonly retryDisabled: boolean
+  readonly thinking: AgentThinkingSignal | undefined
+  readonly running: boolean
+  readonly t: VanteloTranslator
+  readonly onRetry: () => void
+  readonly onCancel: () => void
+  readonly onReview: () => void
+  readonly onOpenSettings: (section: SettingsSection) => void
+}
+
+/** Everything about the run: what the agent thinks and does, what went wrong, and how it ended. */
+export function GenerationStatus(props: GenerationStatusProps) {
+  const activity = () => props.workspace.activity
+  const workflow = createMemo(() => shownWorkflow(props.workspace))
+  const settings = () => quickGenerationSettingsTarget(props.workspace)
+  const total = () => activity().totalPages ?? props.workspace.pageCount
+  const line = () => thinkingLine(props.thinking, props.t)
+  return (
+    <div class="generation" data-state={activity().state}>
+      <Show when={props.running && props.thinking}>
+        <AgentThinking
+          active={isAgentThinkingVisible(props.thinking, props.running, props.busy)}
+          label={line().label}
+          text={line().text}
+        />
+      </Show>
+      <Show when={props.actionError}>
+        <Told tone="danger" title="quickGenerate.error.title" text="quickGenerate.error" t={props.t} />
+      </Show>
+      <Show when={settings()}>
+        {(section) => (
+          <SettingsRecoveryState
+            titleKey="quickGenerate.runtimeUnavailable.title"
+            descriptionKey="quickGenerate.runtimeUnavailable"
+            settingsSection={section()}
+            t={props.t}
+            onOpenSettings={props.onOpenSettings}
+          />
+        )}
+      </Show>
+      <Show when={workflow()}>
+        {(run) => (
+          <>
+            <WorkflowProgressPanel
+              workflow={run()}
+              busy={props.busy}
+              retryDisabled={props.retryDisabled}
+              lastModelActivityAt={props.thinking?.at}
+              t={props.t}
+              onRetry={props.onRetry}
+              onCancel={props.onCancel}
+            >
+              <Show when={props.running}>
+                <SlideFrames
+                  total={run().progress.totalPages}
+                  completed={run().progress.completedPages}
+                  next="waiting"
+                  shape="square"
+                />
+              </Show>
+            </WorkflowProgressPanel>
+            <Show when={props.retryDisabled && run().actions.retry}>
+              <p class="run__note">{props.t("quickGenerate.retryPromptRequired")}</p>
+            </Show>
+          </>
+        )}
+      </Show>
+      <Show when={!workflow() && props.running}>
+        <AgentActivityPanel activity={generationActivity(activity(), props.workspace.pageCount)} t={props.t}>
+          <SlideFrames
+            total={total()}
+            completed={activity().completedPages ?? 0}
+            next={activity().step === "authoring" ? "live" : undefined}
+            shape="square"
+          />
+        </AgentActivityPanel>
+      </Show>
+      <Show when={!workflow() && activity().state === "paused" && !settings()}>
+        <Told tone="neutral" title="quickGenerate.paused.title" text="quickGenerate.paused" t={props.t} />
+      </Show>
+      <Show when={!workflow() && activity().state === "failed"}>
+        <Told tone="danger" title="quickGenerate.incomplete.title" text="quickGenerate.incomplete" t={props.t} />
+      </Show>
+      <Show when={activity().state === "completed"}>
+        <section class="run" data-status="COMPLETED">
+          <header class="run__head">
+            <h2 class="run__title">{props.t("quickGenerate.completed.title")}</h2>
+            <p class="run__current" role="status">
+              {props.t("quickGenerate.success")}
+            </p>
+            <p class="run__count">
+              <b>{props.workspace.pageCount}</b> {props.t("quickGenerate.completed.pages")}
+            </p>
+            <button type="button" class="button button--primary run__review" onClick={() => props.onReview()}>
+              {props.t("quickGenerate.review")}
+              <Icon name="arrow-right" />
+            </button>
+          </header>
+          <SlideFrames total={props.workspace.pageCount} completed={props.workspace.pageCount} shape="square" />
+        </section>
+      </Show>
+    </div>
+  )
+}
+
+function Told(props: {
+  readonly tone: Tone
+  readonly title: TranslationKey
+  readonly text: TranslationKey
+  readonly t: VanteloTranslator
+}) {
+  return (
+    <Notice tone={props.tone}>
+      <div>
+        <strong>{props.t(props.title)}</strong>
+        <p>{props.t(props.text)}</p>
+      </div>
+    </Notice>
+  )
+}

@@ -1,0 +1,106 @@
+import { fireEvent, screen } from "@solidjs/testing-library"
+import { expect, it, vi } from "vitest"
+import { button, enter, later, openPage, press, see, settled, t } from "../../testing/openPage.tsx"
+import { exampleQuickGeneration } from "../../testing/exampleQuickGeneration.ts"
+import { exampleRuns } from "../../testing/exampleRuns.ts"
+import { createAgentThinkingTracker } from "../shared/AgentThinkingTracker.ts"
+import { createQuickGenerationUiService } from "../shared/quickGenerationUiService.ts"
+import { QuickGeneratePage } from "./QuickGeneratePage.tsx"
+
+const onReview = vi.fn()
+const onOpenSettings = vi.fn()
+
+const open = (run?: keyof ReturnType<typeof exampleRuns>, projectId = "project-00") =>
+  openPage(
+    (api) => {
+      for (const name of ["loadQuickGeneration", "startQuickGeneration", "stopQuickGeneration"] as const) {
+        vi.spyOn(api.vanteloWorkspaces, name)
+      }
+      const thinking = createAgentThinkingTracker({ service: api.vanteloAgentThinking, projectId })
+      return (
+        <QuickGeneratePage
+          projectId={projectId}
+          service={createQuickGenerationUiService(api.vanteloWorkspaces)}
+          thinking={thinking}
+          t={t}
+          onReview={onReview}
+          onOpenSettings={onOpenSettings}
+        />
+      )
+    },
+    run && { run: exampleRuns()[run] },
+  )
+const brief = () => screen.findByLabelText<HTMLTextAreaElement>(t("quickGenerate.prompt.label"))
+
+it("starts a deck from a brief, once, and stops it", async () => {
+  localStorage.clear()
+  const api = open()
+  await brief()
+  expect(button(t("quickGenerate.submit")).disabled).toBe(true)
+  await enter(t("quickGenerate.prompt.label"), "  A deck about tides  ")
+  await enter(t("quickGenerate.pageCount.label"), 5)
+  const { promise, answer } = later<void>()
+  const start = vi.mocked(api.vanteloWorkspaces.startQuickGeneration)
+  const { startQuickGeneration } = exampleQuickGeneration()
+  start.mockImplementationOnce((request) => promise.then(() => startQuickGeneration(request)))
+  const submit = button(t("quickGenerate.submit"))
+  fireEvent.click(submit)
+  fireEvent.submit(submit)
+  await settled()
+  expect(button(t("quickGenerate.submitting")).disabled).toBe(true)
+  answer()
+  await see(t("quickGenerate.stop"))
+  expect(start.mock.calls).toEqual([
+    [{ projectId: "project-00", projectRevision: 0, prompt: "A deck about tides", pageCount: 5 }],
+  ])
+  await press(t("quickGenerate.stop"))
+  expect(api.vanteloWorkspaces.stopQuickGeneration).toHaveBeenCalledOnce()
+})
+
+it("keeps the brief of each project until it is emptied", async () => {
+  localStorage.clear()
+  open()
+  await brief()
+  await enter(t("quickGenerate.prompt.label"), "Tides")
+  open()
+  expect((await brief()).value).toBe("Tides")
+  open(undefined, "project-01")
+  expect((await brief()).value).toBe("")
+})
+
+it("says that a start failed, keeps the brief and shows what the application knows by now", async () => {
+  localStorage.clear()
+  const api = open()
+  await brief()
+  await enter(t("quickGenerate.prompt.label"), "Tides")
+  vi.mocked(api.vanteloWorkspaces.startQuickGeneration).mockRejectedValueOnce(new Error("WORKSPACE_COMMAND_FAILED"))
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  await press(t("quickGenerate.submit"))
+  await see(t("quickGenerate.error.title"))
+  expect((await brief()).value).toBe("Tides")
+  expect(vi.mocked(api.vanteloWorkspaces.loadQuickGeneration).mock.calls.length).toBeGreaterThan(1)
+})
+
+it("needs the brief before a broken run goes on, and starts with the pages of that run", async () => {
+  localStorage.clear()
+  const api = open("failed")
+  await see(t("quickGenerate.retryPromptRequired"))
+  const retry = () => button(t("standard.workflow.retry"))
+  expect(retry().disabled).toBe(true)
+  await enter(t("quickGenerate.prompt.label"), "Tides")
+  fireEvent.click(retry())
+  await settled()
+  expect(vi.mocked(api.vanteloWorkspaces.startQuickGeneration).mock.lastCall?.[0].pageCount).toBe(8)
+})
+
+it("leads to the settings without the agent's tools, and to the review of a finished deck", async () => {
+  localStorage.clear()
+  open("unavailable")
+  await see(t("quickGenerate.runtimeUnavailable.title"))
+  await enter(t("quickGenerate.prompt.label"), "Tides")
+  expect(button(t("quickGenerate.submit")).disabled).toBe(true)
+  open("done")
+  await see(t("quickGenerate.completed.title"))
+  await press(t("quickGenerate.review"))
+  expect(onReview).toHaveBeenCalledOnce()
+})

@@ -1,0 +1,224 @@
+import { createEffect, createSignal, onSettled, Show, untrack } from "solid-js"
+import { QUICK_GENERATION_DEFAULT_PAGE_COUNT, type QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneration"
+import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { EmptyState } from "../../session-ui/kit/EmptyState.tsx"
+import { flag } from "../../session-ui/kit/flag.ts"
+import { PageHead } from "../../session-ui/kit/PageHead.tsx"
+import type { AgentThinkingTracker } from "../shared/AgentThinkingTracker.ts"
+import { createActions } from "../shared/createActions.ts"
+import { createLoader, type Loader } from "../shared/createLoader.ts"
+import type { QuickGenerationUiService } from "../shared/quickGenerationUiService.ts"
+import type { SettingsSection } from "../shared/SettingsRecoveryState.tsx"
+import { SlideFrames } from "../shared/SlideFrames.tsx"
+import { BriefComposer } from "./BriefComposer.tsx"
+import { BriefSummary } from "./BriefSummary.tsx"
+import { GenerationStatus } from "./GenerationStatus.tsx"
+import {
+  clampPageCount,
+  isQuickGenerationActive,
+  persistedQuickGenerationPageCount,
+  shownWorkflow,
+  validateQuickGenerateInput,
+} from "./quickGeneration.ts"
+import { keepBrief, readBrief } from "./storedBrief.ts"
+
+interface QuickGeneratePageProps {
+  readonly projectId: string
+  readonly service: QuickGenerationUiService
+  readonly thinking?: AgentThinkingTracker | undefined
+  readonly t: VanteloTranslator
+  readonly onOpenSettings: (section: SettingsSection) => void
+  readonly onReview: () => void
+}
+
+const REFRESH_MS = 1000
+
+/** A brief becomes a deck: written on the left, generated on the right. */
+export function QuickGeneratePage(props: QuickGeneratePageProps) {
+  const workspace = createLoader(
+    () => untrack(() => props.service.load(props.projectId)),
+    () => props.projectId,
+  )
+  const running = () => {
+    const current = workspace.value()
+    return current !== undefined && isQuickGenerationActive(current)
+  }
+  onSettled(() => {
+    const timer = setInterval(() => untrack(running) && void workspace.refresh(), REFRESH_MS)
+    return () => clearInterval(timer)
+  })
+  return (
+    <div class="page quick" data-view={viewOf(workspace.value())}>
+      <PageHead title={props.t("quickGenerate.title")} description={props.t("quickGenerate.subtitle")} />
+      <Show when={workspace.value()} fallback={<NotLoaded workspace={workspace} t={props.t} />}>
+        {(current) => <GenerationForm {...props} workspace={current()} loader={workspace} />}
+      </Show>
+    </div>
+  )
+}
+
+/** The page has three shapes: a form, a form below the reason why a run broke off, and the deck in the making. */
+const viewOf = (workspace: QuickGenerationWorkspace | undefined) => {
+  if (!workspace) return "form"
+  if (isQuickGenerationActive(workspace) || workspace.activity.state === "completed") return "deck"
+  return shownWorkflow(workspace) ? "recovery" : "form"
+}
+
+interface GenerationFormProps extends QuickGeneratePageProps {
+  readonly workspace: QuickGenerationWorkspace
+  readonly loader: Loader<QuickGenerationWorkspace>
+}
+
+function GenerationForm(props: GenerationFormProps) {
+  const [prompt, setPrompt] = createSignal(untrack(() => readBrief(props.projectId)))
+  const [pageCount, setPageCount] = createSignal(String(QUICK_GENERATION_DEFAULT_PAGE_COUNT))
+  const [actionError, setActionError] = createSignal(false)
+  const { running: action, createAction } = createActions<"start" | "stop">()
+  const busy = () => action() !== undefined
+  const running = () => isQuickGenerationActive(props.workspace)
+  const completed = () => props.workspace.activity.state === "completed"
+  const workflow = () => shownWorkflow(props.workspace)
+  const startable = () =>
+    validateQuickGenerateInput(prompt(), Number(pageCount())) && props.workspace.capabilities.start.available
+
+  // The number of slides belongs to the deck as soon as there is one.
+  createEffect(
+    () => persistedQuickGenerationPageCount(props.workspace),
+    (count) => {
+      if (count !== undefined) setPageCount(String(count))
+    },
+  )
+
+  const writePrompt = (text: string) => {
+    setPrompt(text)
+    keepBrief(props.projectId, text)
+    setActionError(false)
+  }
+  const writePageCount = (text: string) => {
+    setPageCount(text)
+    setActionError(false)
+  }
+  const perform = async (name: string, call: () => Promise<QuickGenerationWorkspace>) => {
+    setActionError(false)
+    try {
+      props.loader.accept(await call())
+    } catch (error) {
+      console.error(`quick generation ${name} failed`, error)
+      if (name === "start") props.thinking?.preview("failed")
+      setActionError(true)
+      await props.loader.reload()
+    }
+  }
+  const start = createAction("start", async () => {
+    if (!startable() || running()) return
+    const { projectId, projectRevision } = props.workspace
+    const request = { projectId, projectRevision, prompt: prompt().trim(), pageCount: Number(pageCount()) }
+    props.thinking?.preview("session")
+    await perform("start", () => props.service.start(request))
+  })
+  const stop = createAction("stop", async () => {
+    if (running()) await perform("stop", () => props.service.stop(props.projectId))
+  })
+
+  const status = () => (
+    <GenerationStatus
+      workspace={props.workspace}
+      actionError={actionError()}
+      busy={busy()}
+      retryDisabled={!startable()}
+      thinking={props.thinking?.signal()}
+      running={running()}
+      t={props.t}
+      onRetry={() => void start()}
+      onCancel={() => void stop()}
+      onReview={props.onReview}
+      onOpenSettings={props.onOpenSettings}
+    />
+  )
+  return (
+    <form
+      class="quick__form"
+      aria-busy={flag(running())}
+      onSubmit={(event) => {
+        event.preventDefault()
+        void start()
+      }}
+    >
+      <Show when={workflow() && !running()}>{status()}</Show>
+      <Show
+        when={running() || completed()}
+        fallback={
+          <BriefComposer
+            prompt={prompt()}
+            pageCount={pageCount()}
+            current={props.workspace}
+            locked={persistedQuickGenerationPageCount(props.workspace) !== undefined}
+            t={props.t}
+            onPrompt={writePrompt}
+            onPageCount={writePageCount}
+            onAdjust={(step) => writePageCount(String(clampPageCount(Number(pageCount()) + step)))}
+          />
+        }
+      >
+        <BriefSummary
+          prompt={prompt()}
+          pageCount={pageCount()}
+          canvasFormat={props.workspace.canvasFormat}
+          t={props.t}
+        />
+      </Show>
+      <Show when={!workflow() || running()}>{status()}</Show>
+      <Show when={running() && !workflow()}>
+        <button type="button" class="button quick__stop" disabled={busy()} onClick={() => void stop()}>
+          {props.t("quickGenerate.stop")}
+        </button>
+      </Show>
+      <Show when={!running() && !completed() && !workflow()?.actions.retry}>
+        <footer class="quick__start">
+          <p>{props.t("quickGenerate.info.summary")}</p>
+          <button
+            type="submit"
+            class="button button--primary"
+            disabled={!startable() || busy()}
+            aria-busy={flag(busy())}
+          >
+            {props.t(busy() ? "quickGenerate.submitting" : "quickGenerate.submit")}
+          </button>
+        </footer>
+      </Show>
+      <Show when={!running() && !completed()}>
+        <SlideFrames
+          total={clampPageCount(Number(pageCount()))}
+          completed={props.workspace.workflow?.progress.completedPages ?? 0}
+          shape="strip"
+        />
+      </Show>
+    </form>
+  )
+}
+
+function NotLoaded(props: { readonly workspace: Loader<QuickGenerationWorkspace>; readonly t: VanteloTranslator }) {
+  return (
+    <Show when={props.workspace.failed()} fallback={<QuickGenerateSkeleton label={props.t("quickGenerate.loading")} />}>
+      <EmptyState
+        error
+        icon="warning"
+        title={props.t("quickGenerate.loadError.title")}
+        description={props.t("quickGenerate.loadError")}
+        action={props.t("quickGenerate.retry")}
+        onAction={() => void props.workspace.reload()}
+      />
+    </Show>
+  )
+}
+
+/** Where the brief and the frames will stand. */
+function QuickGenerateSkeleton(props: { readonly label: string }) {
+  return (
+    <div class="quick__form quick__skeleton" role="status" aria-label={props.label}>
+      <div class="skeleton" />
+      <div class="skeleton" />
+      <SlideFrames total={8} shape="strip" />
+    </div>
+  )
+}

@@ -1,0 +1,27 @@
+import type { TranslationKey, VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { Notice } from "../../session-ui/kit/Notice.tsx"
+
+export type SettingsSection = "model" | "runtime"
+
+interface SettingsRecoveryStateProps {
+  readonly titleKey: TranslationKey
+  readonly descriptionKey: TranslationKey
+  readonly settingsSection: SettingsSection
+  readonly t: VanteloTranslator
+  readonly onOpenSettings: (section: SettingsSection) => void
+}
+
+/** Says what is missing and leads to the section of the settings where it can be mended. */
+export function SettingsRecoveryState(props: SettingsRecoveryStateProps) {
+  return (
+    <Notice tone="warning">
+      <div>
+        <strong>{props.t(props.titleKey)}</strong>
+        <p>{props.t(props.descriptionKey)}</p>
+        <button type="button" class="button" onClick={() => props.onOpenSettings(props.settingsSection)}>
+          {props.t("shell.nav.settings")}
+        </button>
+      </div>
+    </Notice>
+  )
+}

@@ -1,0 +1,160 @@
+import { createMemo, Show } from "solid-js"
+import type { JSX } from "@solidjs/web"
+import type { WorkflowSnapshot } from "@vantelo/contracts/workflowRun"
+import { translateRecordKey, type VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { flag, marked } from "../../session-ui/kit/flag.ts"
+import { Notice } from "../../session-ui/kit/Notice.tsx"
+import { createClock } from "./createClock.ts"
+import { formatWorkflowTime } from "./times.ts"
+import { workflowProgressModel, workflowStepKey } from "./workflowProgress.ts"
+
+interface WorkflowProgressPanelProps {
+  readonly workflow: WorkflowSnapshot
+  readonly busy: boolean
+  readonly retryDisabled: boolean
+  readonly resumeAvailable?: boolean
+  readonly lastModelActivityAt?: string | undefined
+  readonly t: VanteloTranslator
+  readonly onRetry: () => void
+  readonly onCancel: () => void
+  readonly onReview?: (() => void) | undefined
+  readonly children?: JSX.Element
+}
+
+/** How a run stands: why it waits or has ended, since when, and what can be done. */
+export function WorkflowProgressPanel(props: WorkflowProgressPanelProps) {
+  const now = createClock()
+  const view = createMemo(() =>
+    workflowProgressModel(props.workflow, now(), {
+      transitionPending: props.busy,
+      lastModelActivityAt: props.lastModelActivityAt,
+    }),
+  )
+  const actions = () => props.workflow.actions
+  const canGoOn = () =>
+    actions().retry || view().showResume || (view().showContinueAfterCancel && props.resumeAvailable === true)
+  return (
+    <section class="run" data-status={props.workflow.status} data-live={marked(view().isActive)}>
+      <header class="run__head">
+        <h2 class="run__title">{props.t(view().titleKey)}</h2>
+        <p class="run__current" role="status">
+          {props.workflow.status === "COMPLETED"
+            ? props.t("standard.generation.completed.description")
+            : props.t(workflowStepKey(props.workflow.currentStep?.type, props.workflow.routeId))}
+        </p>
+        <Counts workflow={props.workflow} kind={view().progressKind} t={props.t} />
+      </header>
+      <Bar workflow={props.workflow} kind={view().progressKind} />
+      {props.children}
+      <div class="run__body">
+        <Show when={view().showQualityDetail}>
+          <p>{props.t("standard.workflow.qualityDetail")}</p>
+        </Show>
+        <Show when={view().descriptionKey}>{(key) => <p>{props.t(key())}</p>}</Show>
+        <Show when={view().failureKey}>
+          {(key) => (
+            <Notice line tone={view().isActive ? "warning" : "danger"}>
+              {translateRecordKey(props.t, key())}
+            </Notice>
+          )}
+        </Show>
+        <p class="run__times">
+          <Time label={props.t("standard.workflow.lastProgress")} time={view().lastProgressAt} />
+          <Time label={props.t("standard.workflow.heartbeat")} time={view().heartbeatAt} />
+        </p>
+        <Show when={view().slow}>
+          <Notice line tone="warning">
+            {props.t("standard.workflow.slow")}
+          </Notice>
+        </Show>
+        <Show when={view().nextRetryAt}>
+          {(time) => (
+            <p class="run__times">
+              <Time label={props.t("standard.workflow.nextRetry")} time={time()} />
+            </p>
+          )}
+        </Show>
+        <p class="run__note">{props.t("standard.workflow.safeClose")}</p>
+      </div>
+      <footer class="run__actions">
+        <Show when={view().showReview && props.onReview}>
+          {(review) => (
+            <button type="button" class="button button--primary" disabled={props.busy} onClick={() => review()()}>
+              {props.t("quickGenerate.review")}
+            </button>
+          )}
+        </Show>
+        <Show when={canGoOn()}>
+          <button
+            type="button"
+            class="button button--primary"
+            disabled={props.busy || props.retryDisabled}
+            onClick={() => props.onRetry()}
+          >
+            {props.t(actions().retry ? view().retryKey : "standard.workflow.resume")}
+          </button>
+        </Show>
+        <Show when={actions().cancel}>
+          <button
+            type="button"
+            class="button"
+            disabled={props.busy}
+            aria-busy={flag(props.busy)}
+            onClick={() => props.onCancel()}
+          >
+            {props.t(props.busy ? "standard.workflow.cancelling" : "standard.workflow.cancel")}
+          </button>
+        </Show>
+        <Show when={actions().exportDiagnostics}>
+          <p class="run__note">{props.t("standard.workflow.exportDiagnostics")}</p>
+        </Show>
+      </footer>
+    </section>
+  )
+}
+
+type ProgressKind = ReturnType<typeof workflowProgressModel>["progressKind"]
+
+function Counts(props: {
+  readonly workflow: WorkflowSnapshot
+  readonly kind: ProgressKind
+  readonly t: VanteloTranslator
+}) {
+  const counts = () => {
+    const { completedSteps, totalSteps, completedPages, totalPages } = props.workflow.progress
+    return props.kind === "steps" ? [completedSteps, totalSteps] : [completedPages, totalPages]
+  }
+  return (
+    <p class="run__count">
+      {props.t(props.kind === "steps" ? "standard.workflow.steps" : "standard.workflow.pages")}{" "}
+      <span>
+        <b>{counts()[0]}</b>/{counts()[1]}
+      </span>
+    </p>
+  )
+}
+
+function Bar(props: { readonly workflow: WorkflowSnapshot; readonly kind: ProgressKind }) {
+  const progress = () => props.workflow.progress
+  return (
+    <Show when={props.kind !== "indeterminate"} fallback={<progress class="progress" />}>
+      <progress
+        class="progress"
+        max={Math.max(1, props.kind === "steps" ? progress().totalSteps : progress().totalPages)}
+        value={props.kind === "steps" ? progress().completedSteps : progress().completedPages}
+      />
+    </Show>
+  )
+}
+
+function Time(props: { readonly label: string; readonly time: string | undefined }) {
+  return (
+    <Show when={props.time}>
+      {(time) => (
+        <span>
+          {props.label} <b>{formatWorkflowTime(time())}</b>
+        </span>
+      )}
+    </Show>
+  )
+}
