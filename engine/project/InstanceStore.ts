@@ -19,6 +19,7 @@ import * as InstanceBootstrap from "./InstanceBootstrap.ts"
 import * as Project from "./Project.ts"
 
 export interface Instance extends InstanceContext {
+  /** Another one, once the directory's repository has become part of another project. */
   readonly project: Project.Info
 }
 
@@ -76,9 +77,19 @@ export const layer = Layer.effect(
       if (openings.get(directory) === opening) openings.delete(directory)
     }
 
+    /** Whoever works in an open directory would otherwise go on with a project that may be gone. */
+    const followProject = Effect.fnUntraced(function* (formerID: Project.ID) {
+      for (const opening of [...openings.values()].filter(Deferred.isDoneUnsafe)) {
+        const instance: { project: Project.Info } & Instance = yield* Deferred.await(opening)
+        if (instance.project.id === formerID)
+          instance.project = (yield* projects.fromDirectory(instance.directory)).project
+      }
+    })
+
     const contextOf = Effect.fnUntraced(function* ({ directory, worktree, project }: LoadInput) {
       if (worktree !== undefined && project) return { directory, worktree, project }
       const found = yield* projects.fromDirectory(directory)
+      if (found.formerID) yield* followProject(found.formerID)
       return { directory, worktree: found.sandbox, project: found.project }
     })
 

@@ -10,6 +10,7 @@ import type { QueryBuilder } from "../foundation/database/QueryBuilder.ts"
 import { AbsolutePath } from "../foundation/database/storedPath.ts"
 import { ProjectTable } from "../foundation/database/tables/project.ts"
 import { Flag } from "../foundation/environment/Flag.ts"
+import * as Global from "../foundation/environment/Global.ts"
 import * as RuntimeFlags from "../foundation/environment/RuntimeFlags.ts"
 import { errorMessage } from "../foundation/error/errorFormat.ts"
 import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
@@ -38,6 +39,8 @@ export interface Opened {
   readonly project: Info
   /** The working tree that holds the directory, "/" outside any repository. */
   readonly sandbox: string
+  /** The project's identifier until now, when it has just got another one. */
+  readonly formerID?: ProjectID | undefined
 }
 
 /** An unknown project is a defect, except where a client names it. */
@@ -84,6 +87,9 @@ export const layer = Layer.effect(
     const events = yield* EventV2Bridge.Service
     const { experimentalIconDiscovery } = yield* RuntimeFlags.Service
     const scope = yield* Effect.scope
+    const provideFiles = Effect.provideContext(
+      Context.pick(FSUtil.Service, Global.Service)(yield* Effect.context<FSUtil.Service | Global.Service>()),
+    )
     const fakeVcs = yield* decodeVcs(Flag.TESSARET_FAKE_VCS)
 
     const rowOf = (id: ProjectID) => Effect.orDie(projectRow(db, id))
@@ -101,7 +107,7 @@ export const layer = Layer.effect(
     const discover = Effect.fn("Project.discover")(
       function* ({ id, vcs, icon, worktree }: Info) {
         if (vcs !== "git" || icon?.override || icon?.url) return
-        const url = yield* Effect.provideService(findIcon(worktree), FSUtil.Service, files)
+        const url = yield* provideFiles(findIcon(worktree))
         if (url !== undefined) yield* update({ projectID: id, icon: { url } })
       },
       (work) => Effect.ignore(work),
@@ -117,28 +123,34 @@ export const layer = Layer.effect(
         ),
     )
 
+    const openingOf = Effect.fnUntraced(function* ({ id, directory, vcs }: ProjectV2.Resolution) {
+      const sandboxes = (yield* rowOf(id))?.sandboxes ?? []
+      const present = yield* existing(sandboxes)
+      return {
+        id,
+        worktree: vcs ? directory : AbsolutePath.make("/"),
+        vcs: vcs?.type ?? fakeVcs,
+        missing: new Set(sandboxes.filter((sandbox) => !present.includes(sandbox))),
+      }
+    })
+
     const fromDirectory = Effect.fn("Project.fromDirectory")(function* (directory: string) {
       yield* Effect.logInfo("fromDirectory", { directory })
       const resolution = yield* identity.resolve(directory)
       const { id, previous, vcs } = resolution
-      yield* migrateProject(db, identity.resolve, resolution)
-
-      const known = (yield* rowOf(id))?.sandboxes ?? []
-      const present = yield* existing(known)
-      const opening = {
-        id,
-        worktree: vcs ? resolution.directory : AbsolutePath.make("/"),
-        vcs: vcs?.type ?? fakeVcs,
-        missing: new Set(known.filter((sandbox) => !present.includes(sandbox))),
-      }
+      yield* provideFiles(migrateProject(db, identity.resolve, resolution))
+      const opening = yield* openingOf(resolution)
       const record = db.transaction((tx) => recordOpening(tx, opening), { behavior: "immediate" })
-      const project = yield* announced(yield* Effect.orDie(record))
-      if (vcs && id !== ProjectID.global) {
-        yield* saveDirectory(id, opening.worktree)
-        if (experimentalIconDiscovery) yield* Effect.forkIn(discover(project), scope)
-        if (previous !== id) yield* identity.commit({ store: vcs.store, id })
-      }
-      return { project, sandbox: opening.worktree }
+      const row = yield* Effect.orDie(record)
+      const sandbox = opening.worktree
+      if (!vcs || id === ProjectID.global) return { project: yield* announced(row), sandbox }
+
+      yield* saveDirectory(id, sandbox)
+      const project = yield* announced(row)
+      if (experimentalIconDiscovery) yield* Effect.forkIn(discover(project), scope)
+      if (previous === id) return { project, sandbox }
+      yield* identity.commit({ store: vcs.store, id })
+      return { project, sandbox, formerID: previous ?? ProjectID.global }
     })
 
     const changeSandboxes = Effect.fnUntraced(function* (
@@ -158,10 +170,10 @@ export const layer = Layer.effect(
       Effect.orDie(db.update(ProjectTable).set({ time_initialized: Date.now() }).where(eq(ProjectTable.id, id))),
     )
 
-    const listeners = yield* InstanceState.make(({ directory, project }) => {
+    const listeners = yield* InstanceState.make((instance) => {
       const listen = events.listen(({ type, location, data }) =>
-        type === "command.executed" && location?.directory === directory && data.name === "init"
-          ? setInitialized(ProjectID.make(project.id))
+        type === "command.executed" && location?.directory === instance.directory && data.name === "init"
+          ? setInitialized(ProjectID.make(instance.project.id))
           : Effect.void,
       )
       return Effect.asVoid(Effect.acquireRelease(listen, (stop) => stop)).pipe(Effect.withSpan("Project.initState"))
@@ -202,6 +214,7 @@ export const node = LayerNode.make({
   deps: [
     Database.node,
     FSUtil.node,
+    Global.node,
     AppProcess.node,
     ProjectV2.node,
     ProjectDirectories.node,

@@ -3,10 +3,10 @@
  * without one keeps the identifier that it once got.
  */
 import { Context, Effect, Layer, Schema } from "effect"
+import { randomUUID } from "node:crypto"
 import { join, parse } from "node:path"
 import { AbsolutePath } from "../foundation/database/storedPath.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
-import { replaceFile } from "../foundation/filesystem/replaceFile.ts"
 import { ProjectID } from "../foundation/identifier/ProjectID.ts"
 import { makeGlobalNode } from "../foundation/service/Node.ts"
 import { serviceUse } from "../foundation/service/serviceUse.ts"
@@ -56,8 +56,18 @@ export const layer = Layer.effect(
     const directories = yield* ProjectDirectories.Service
 
     const noted = Effect.fnUntraced(function* (store: string) {
-      const text = yield* Effect.orElseSucceed(files.readFileString(identityFile(store)), () => "")
+      const file = identityFile(store)
+      if (!(yield* files.isFile(file))) return undefined
+      const text = yield* Effect.orElseSucceed(files.readFileString(file), () => "")
       return isIdentifier(text.trim()) ? ProjectID.make(text.trim()) : undefined
+    })
+
+    /** In one step, and never through a link: it may lead to any of the user's files. */
+    const note = Effect.fnUntraced(function* (store: string, id: ProjectID) {
+      const draft = `${identityFile(store)}.${randomUUID()}.tmp`
+      yield* Effect.andThen(files.writeFileString(draft, id), files.rename(draft, identityFile(store))).pipe(
+        Effect.onError(() => Effect.ignore(files.remove(draft))),
+      )
     })
 
     const ofRemote = Effect.fnUntraced(function* (repository: GitV2.Repository) {
@@ -80,9 +90,7 @@ export const layer = Layer.effect(
         return { ...(previous && { previous }), id, directory: worktree, vcs: { type: "git" as const, store } }
       }),
       directories: Effect.fn("Project.directories")(({ projectID }) => directories.list(projectID)),
-      commit: Effect.fn("Project.commit")(({ store, id }) =>
-        replaceFile(identityFile(store), id).pipe(Effect.provideService(FSUtil.Service, files), Effect.ignore),
-      ),
+      commit: Effect.fn("Project.commit")(({ store, id }) => Effect.ignore(note(store, id))),
     })
   }),
 )

@@ -16,6 +16,7 @@ import { SessionTable } from "../foundation/database/tables/session.ts"
 import { contains } from "../foundation/filesystem/paths.ts"
 import { ProjectID } from "../foundation/identifier/ProjectID.ts"
 import * as PermissionSaved from "../permission/next/PermissionSaved.ts"
+import { moveSnapshots } from "./moveSnapshots.ts"
 import { projectRow } from "./projectRow.ts"
 import type * as ProjectV2 from "./ProjectV2.ts"
 
@@ -117,14 +118,20 @@ const move = Effect.fnUntraced(function* (
     .where(eq(ProjectTable.id, from))
 })
 
-/** Nothing is left half moved, and no other engine sees it so. */
+/**
+ * Nothing is left half moved, and no other engine sees it so. Snapshots go first: after a crash in between, the next one
+ * to open the repository does the rest.
+ */
 export const migrateProject = Effect.fn("Project.migrateProjectId")(function* (
   db: QueryBuilder,
   resolve: ProjectV2.Interface["resolve"],
   opened: ProjectV2.Resolution,
 ) {
-  const { previous } = opened
-  if (previous === undefined || previous === ProjectID.global || previous === opened.id) return
+  const { previous = ProjectID.global, id, directory } = opened
+  if (previous === id) return
+  if (previous === ProjectID.global) return yield* moveSnapshots(previous, id, [directory])
   const isElsewhere = yield* compareClones(db, resolve, opened, previous)
+  const worktrees = (yield* directoriesOf(db, previous)).filter((place) => !isElsewhere(place))
+  yield* moveSnapshots(previous, id, [directory, ...worktrees])
   yield* db.transaction((tx) => move(tx, previous, opened, isElsewhere), { behavior: "immediate" })
 }, Effect.orDie)

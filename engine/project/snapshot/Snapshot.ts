@@ -77,16 +77,16 @@ export const layer = Layer.effect(
 
     const state = yield* InstanceState.make((instance) =>
       Effect.gen(function* () {
-        const repository = repositoryOf(data, instance)
-        yield* clean(repository).pipe(
-          locks.withLock(repository.gitdir),
+        // The directory can become part of another project while it is open.
+        const current = () => repositoryOf(data, instance)
+        yield* Effect.suspend(() => locks.withLock(current().gitdir)(clean(current()))).pipe(
           Effect.catchCause((cause) => Effect.logError("cleanup loop failed", { cause: Cause.pretty(cause) })),
           Effect.repeat(Schedule.spaced("1 hour")),
           Effect.delay("1 minute"),
           provide,
           Effect.forkScoped,
         )
-        return repository
+        return current
       }).pipe(Effect.withSpan("Snapshot.state")),
     )
 
@@ -94,9 +94,10 @@ export const layer = Layer.effect(
     const exclusively = <A>(
       work: (repository: SnapshotRepository) => Effect.Effect<A, never, Needed>,
     ): Effect.Effect<A> =>
-      Effect.flatMap(InstanceState.get(state), (repository) =>
-        provide(locks.withLock(repository.gitdir)(Effect.suspend(() => work(repository)))),
-      )
+      Effect.flatMap(InstanceState.get(state), (current) => {
+        const repository = current()
+        return provide(locks.withLock(repository.gitdir)(Effect.suspend(() => work(repository))))
+      })
 
     /** Compares what lies in the current directory now. */
     const compare = Effect.fnUntraced(function* (

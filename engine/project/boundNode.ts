@@ -4,7 +4,7 @@ import { makeLocationNode } from "../foundation/service/Node.ts"
 import * as ProjectV2 from "./ProjectV2.ts"
 
 /** Takes the place of the location's node in the graph of one location. */
-export const boundLocation = (ref: Location.Ref) =>
+export const boundNode = (ref: Location.Ref) =>
   makeLocationNode({
     service: Location.Service,
     layer: Layer.effect(
