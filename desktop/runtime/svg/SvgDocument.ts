@@ -2,13 +2,18 @@ import { type Document, DOMParser, type Element, MIME_TYPE, type Node, XMLSerial
 
 export const SVG_NAMESPACE = "http://www.w3.org/2000/svg"
 
-/** Reads a page. What isn't well-formed is refused with the place where it breaks. */
-export const parseSvg = (text: string): Document => {
-  if (/<!(?:DOCTYPE|ENTITY)/i.test(text)) throw new Error("A page has no document type and no entities")
+/** Any remark of the parser is an error: what it would repair, others read differently. */
+export const parseXml = (text: string): Document => {
   const onError = (_level: string, message: string) => {
     throw new Error(String(message).split("\n")[0])
   }
-  const document = new DOMParser({ onError }).parseFromString(text, MIME_TYPE.XML_SVG_IMAGE)
+  return new DOMParser({ onError }).parseFromString(text, MIME_TYPE.XML_SVG_IMAGE)
+}
+
+/** Reads a page. What isn't well-formed is refused with the place where it breaks. */
+export const parseSvg = (text: string): Document => {
+  if (/<!(?:DOCTYPE|ENTITY)/i.test(text)) throw new Error("A page has no document type and no entities")
+  const document = parseXml(text)
   if (document.documentElement?.localName !== "svg") throw new Error("The page's root element must be <svg>")
   return document
 }

@@ -8,7 +8,7 @@ const wide =
   /[\u1100-\u11ff\u2e80-\ua4cf\ua960-\ua97f\uac00-\ud7ff\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60\uffe0-\uffe6\u{1f000}-\u{3ffff}]/u
 
 /** In thousandths of the font size, for characters that the table lacks. */
-const unlisted = 560
+const unlisted = 600
 
 export class TextWidths {
   readonly #metrics: FontMetrics

@@ -160,9 +160,13 @@ const editable = new Set([
   "g",
 ])
 
-const isDefinition = (element: Element | null): boolean => {
-  for (let each = element; each; each = each.parentNode as Element | null) if (each.localName === "defs") return true
-  return false
+/** What only other elements show. Parents come before their children here. */
+const definitionsAmong = (elements: readonly Element[]): ReadonlySet<unknown> => {
+  const definitions = new Set<unknown>()
+  for (const element of elements) {
+    if (element.localName === "defs" || definitions.has(element.parentNode)) definitions.add(element)
+  }
+  return definitions
 }
 
 /** One id for each element. References follow to the first that bore the old one, as they did before. */
@@ -170,15 +174,17 @@ const settleIds = (elements: readonly Element[]) => {
   const taken = new Set(elements.map((element) => element.getAttribute("id") ?? "").filter((id) => validId.test(id)))
   const used = new Set<string>()
   const renamed = new Map<string, string>()
+  const definitions = definitionsAmong(elements)
+  const numbers = new Map<string, number>()
   const fresh = (stem: string) => {
-    let number = 1
+    let number = (numbers.get(stem) ?? 0) + 1
     while (taken.has(`${stem}-${number}`)) number++
-    taken.add(`${stem}-${number}`)
+    numbers.set(stem, number)
     return `${stem}-${number}`
   }
   for (const element of elements) {
     const id = element.getAttribute("id") ?? ""
-    if (id === "" && (!editable.has(element.localName ?? "") || isDefinition(element))) continue
+    if (id === "" && (!editable.has(element.localName ?? "") || definitions.has(element))) continue
     if (validId.test(id) && !used.has(id)) {
       used.add(id)
       continue

@@ -1,0 +1,95 @@
+/** A page as it may be edited: read with care, and refused when it holds anything that a browser would run. */
+import type { Document, Element } from "@xmldom/xmldom"
+import { parseXml, SVG_NAMESPACE, svgText, withDescendants } from "../../runtime/svg/SvgDocument.ts"
+
+export const MAX_SVG_BYTES = 10 * 1024 * 1024
+
+const FORBIDDEN_ELEMENTS: ReadonlySet<string | null> = new Set(
+  `script foreignObject iframe object embed audio video animate animateColor animateMotion animateTransform set`.split(
+    " ",
+  ),
+)
+
+const isTooLarge = (svg: string) => Buffer.byteLength(svg) > MAX_SVG_BYTES
+
+export const readPage = (svg: string): Document => {
+  if (svg.trim() === "" || isTooLarge(svg)) throw new Error("SVG source is empty or too large")
+  const document = wellFormed(svg)
+  validatePage(document)
+  return document
+}
+
+const wellFormed = (svg: string) => {
+  try {
+    return parseXml(svg)
+  } catch (cause) {
+    const reason = cause instanceof Error ? cause.message : String(cause)
+    throw new Error(`SVG source is not well formed: ${reason}`, { cause })
+  }
+}
+
+export const writePage = (document: Document): string => {
+  validatePage(document)
+  const svg = svgText(document)
+  if (isTooLarge(svg)) throw new Error("Edited SVG exceeds the size limit")
+  return svg
+}
+
+const validatePage = ({ doctype, documentElement: root }: Document) => {
+  if (doctype) throw new Error("SVG document types are not allowed")
+  // The parser takes the namespace for granted, browsers don't.
+  const declaration = root?.prefix ? `xmlns:${root.prefix}` : "xmlns"
+  if (root?.localName !== "svg" || root.getAttribute(declaration) !== SVG_NAMESPACE) {
+    throw new Error("SVG source must have an SVG namespace root")
+  }
+  for (const element of withDescendants(root)) validateElement(element)
+}
+
+const validateElement = ({ localName, attributes }: Element) => {
+  if (FORBIDDEN_ELEMENTS.has(localName)) throw new Error(`SVG element ${localName} is not allowed`)
+  for (const { name, localName: local, value } of Array.from(attributes)) {
+    if (/^on/i.test(name)) throw new Error("SVG event handler attributes are not allowed")
+    if ((local === "href" || name === "href") && beginsScript(value)) {
+      throw new Error("SVG javascript links are not allowed")
+    }
+  }
+}
+
+/** Browsers read past blanks and control characters in an address. */
+const beginsScript = (address: string) =>
+  /^javascript:/i.test(
+    Array.from(address.slice(0, 1000))
+      .filter((character) => character > " ")
+      .join(""),
+  )
+
+const positive = (numbers: readonly number[]) => numbers.every((value) => Number.isFinite(value) && value > 0)
+
+export const readCanvas = (root: Element): { readonly width: number; readonly height: number } => {
+  const box = (root.getAttribute("viewBox") ?? "")
+    .trim()
+    .split(/[\s,]+/)
+    .map(Number)
+  const [, , width = 0, height = 0] = box
+  if (box.length === 4 && box.every(Number.isFinite) && positive([width, height])) return { width, height }
+  return { width: positiveNumber(root, "width"), height: positiveNumber(root, "height") }
+}
+
+const positiveNumber = (element: Element, name: string): number => {
+  const value = numberAttribute(element, name)
+  if (!Number.isFinite(value)) throw new Error(`SVG attribute ${name} must be numeric`)
+  if (value <= 0) throw new Error(`SVG attribute ${name} must be positive`)
+  return value
+}
+
+/** Not a number when it has a unit; 0 without the attribute. */
+export const numberAttribute = (element: Element, name: string): number => Number(element.getAttribute(name) ?? 0)
+
+/** The attribute as it applies to the element: its own, or that of the nearest parent that has one. */
+export const inherited = (element: Element, name: string): string | undefined => {
+  for (let each: Element | null = element; each?.getAttribute; each = each.parentNode as Element | null) {
+    const value = each.getAttribute(name)?.trim()
+    if (value) return value
+  }
+  return undefined
+}

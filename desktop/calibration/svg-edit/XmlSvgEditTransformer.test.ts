@@ -1,0 +1,188 @@
+import { expect, it } from "vitest"
+import type { SvgEditCommand } from "@vantelo/contracts/slideEditing"
+import { MAX_SVG_BYTES } from "./SvgPage.ts"
+import { XmlSvgEditTransformer } from "./XmlSvgEditTransformer.ts"
+
+const transformer = new XmlSvgEditTransformer()
+const page = (content: string, attributes = 'viewBox="0 0 1280 720"') =>
+  `<svg xmlns="http://www.w3.org/2000/svg" ${attributes}>${content}</svg>`
+const inspect = (content: string, attributes?: string) => transformer.inspect(page(content, attributes))
+const apply = (content: string, ...commands: readonly SvgEditCommand[]) =>
+  transformer.apply(page(content), commands, [
+    { id: resource, svgHref: "../images/a%20b.png" },
+    { id: foreign, svgHref: "../images/photo%20(1).png" },
+  ]).svg
+const resource = "0190a6e2-7c1b-7def-8abc-0123456789ab"
+const foreign = "0190a6e2-7c1b-7def-8abc-ba9876543210"
+
+it("refuses what isn't a plain page", () => {
+  const cases = [
+    [" \n", "SVG source is empty or too large"],
+    [page("x".repeat(MAX_SVG_BYTES)), "SVG source is empty or too large"],
+    ["<svg>", /^SVG source is not well formed: /],
+    [`<!DOCTYPE svg>${page("")}`, "SVG document types are not allowed"],
+    ["<svg/>", "SVG source must have an SVG namespace root"],
+    [page("<g><script/></g>"), "SVG element script is not allowed"],
+    [page("<animate/>"), "SVG element animate is not allowed"],
+    [page("", 'viewBox="0 0 1 1" onload="x"'), "SVG event handler attributes are not allowed"],
+    [page('<a href="  java&#10;Script:x"/>'), "SVG javascript links are not allowed"],
+    [page('<g id="a"/><g id="a"/>'), "SVG contains duplicate element ID a"],
+    [page("", 'width="100%" height="1"'), "SVG attribute width must be numeric"],
+  ] as const
+  for (const [svg, message] of cases) expect(() => transformer.inspect(svg), svg.slice(0, 80)).toThrow(message)
+  expect(inspect("", 'width="1280" height="720"').canvas).toEqual({ width: 1280, height: 720 })
+})
+
+it("tells what can be edited, each where it is drawn", () => {
+  const { elements } = inspect(`
+    <text x="100" y="200" fill="#ff0000">Hello</text>
+    <rect width="10" height="20"/><rect width="10"/>
+    <g transform="translate(100 50) scale(2)"><rect id="big" x="5" y="5" width="10" height="20" opacity="0.5"/></g>
+    <text id="end" x="500" y="100" font-size="20" text-anchor="end">中文</text>
+    <text id="vantelo-auto-text-5" x="0" y="20" font-size="20">taken</text><text x="0" y="40" font-size="20">x</text>`)
+  const places = elements.map(({ id, x, y, width, height }) => [id, x, y, width, height])
+  expect(places).toEqual([
+    ["vantelo-auto-text-1", 100, 168, 96, 38.4],
+    ["vantelo-auto-rect-2", 0, 0, 10, 20],
+    ["big", 110, 60, 20, 40],
+    ["end", 460, 80, 40, 24],
+    ["vantelo-auto-text-5", 0, 0, 60, 24],
+    ["vantelo-auto-text-3", 0, 20, 20, 24],
+  ])
+  expect(elements[0]).toMatchObject({ kind: "text", text: "Hello", fill: "#ff0000", fontSize: 32 })
+})
+
+it("leaves out what nobody could select, instead of refusing the page", () => {
+  expect(
+    inspect('<rect id="bar" width="0" height="10"/><text id="1a">x</text><text fill="red">x</text>').elements,
+  ).toEqual([])
+})
+
+const list = `<text id="t" x="60" y="100" font-size="20"><tspan id="a" x="60" y="100">One</tspan>
+  <tspan id="b" x="60" y="130">Two is <tspan id="bold" font-weight="700">42</tspan> now</tspan>
+  <tspan id="c" x="60" y="170">Three</tspan></text>`
+const textOf = (svg: string, id: string) => {
+  const element = transformer.inspect(svg).elements.find((each) => each.id === id)
+  return element?.kind === "text" ? element.text : undefined
+}
+const write = (value: string, elementId = "t") => apply(list, { type: "set-text", elementId, value })
+
+it("writes lines as lines, and leaves the look of what stays", () => {
+  expect(textOf(page(list), "t")).toBe("One\nTwo is 42 now\nThree")
+  const changed = write("One\nTwo is 43 now\nThree")
+  expect(textOf(changed, "t")).toBe("One\nTwo is 43 now\nThree")
+  expect(textOf(changed, "bold")).toBe("43")
+
+  const longer = write("One\nTwo is 42 now\nTwo and a half\nThree")
+  expect(textOf(longer, "t")).toBe("One\nTwo is 42 now\nTwo and a half\nThree")
+  expect([...longer.matchAll(/ y="(\d+)"/g)].map(([, y]) => Number(y))).toEqual([100, 100, 130, 160, 200])
+  expect(textOf(longer, "bold")).toBe("42")
+
+  const shorter = write("One\nThree")
+  expect(textOf(shorter, "t")).toBe("One\nThree")
+  expect(textOf(write("Two\nand more", "b"), "t")).toBe("One\nTwo\nand more\nThree")
+  expect(textOf(write("43\n44", "bold"), "t")).toBe("One\nTwo is 43 44 now\nThree")
+  expect(textOf(write("", "t"), "t")).toBe("")
+  const plain = apply('<text id="t" x="1" y="30" font-size="20"/>', { type: "set-text", elementId: "t", value: "a\nb" })
+  expect(textOf(plain, "t")).toBe("a\nb")
+  expect(() => write("\u0001")).toThrow()
+})
+
+it("moves and resizes in the measures of the page, a line with its text", () => {
+  const step = { type: "move", elementId: "r", dx: 10, dy: -5 } as const
+  const rect = '<rect id="r" transform="rotate(5)" width="10" height="10"/>'
+  expect(apply(rect, step)).toContain('transform="translate(10 -5) rotate(5)"')
+  expect(apply(rect, step, step, step)).toContain('transform="translate(30 -15) rotate(5)"')
+  expect(apply(`<g transform="scale(2)">${rect}</g>`, step)).toContain("translate(5 -2.5)")
+  const resize = { type: "resize", elementId: "r", width: 40, height: 20 } as const
+  expect(apply(`<g transform="scale(2)">${rect}</g>`, resize)).toContain('width="20" height="10"')
+  expect(apply(list, { ...step, elementId: "b" })).toContain(
+    '<text id="t" x="60" y="100" font-size="20" transform="translate(10 -5)">',
+  )
+})
+
+it("changes layers by elements, and bounds, looks and pictures", () => {
+  const order = (position: "front" | "back" | "forward" | "backward", elementId: string) => {
+    const svg = apply('<g id="a"/> <g id="b"/> <g id="c"/>\n', { type: "set-layer", elementId, position })
+    return [...svg.matchAll(/id="(\w)"/g)].map(([, id]) => id).join("")
+  }
+  const cases = {
+    "front a": "bca",
+    "back c": "cab",
+    "forward a": "bac",
+    "backward c": "acb",
+    "forward c": "abc",
+    "back a": "abc",
+    "front c": "abc",
+    "backward a": "abc",
+  }
+  for (const [step, expected] of Object.entries(cases)) {
+    const [position, id] = step.split(" ") as ["front", string]
+    expect(order(position, id), step).toBe(expected)
+  }
+  const bounds = { x: 1, y: 2, width: 3, height: 4 }
+  expect(apply('<g id="g"/>', { type: "set-bounds", elementId: "g", ...bounds })).toContain(
+    'data-pptx-bounds="1 2 3 4"',
+  )
+  const style = { type: "set-style", elementId: "t", fill: "#fff", fontSize: 24 } as const
+  expect(apply('<text id="t" data-vantelo-width="9">a</text>', style)).toContain(
+    '<text id="t" fill="#fff" font-size="24">',
+  )
+  const picture = '<image id="i" width="1" height="1" xlink:href="x" xmlns:xlink="http://www.w3.org/1999/xlink"/>'
+  expect(apply(picture, { type: "replace-image", elementId: "i", resourceId: resource })).toMatch(
+    /height="1"[^>]*href="..\/images\/a%20b.png"/,
+  )
+})
+
+it("names what can't be done, and then changes nothing", () => {
+  const shapes = '<circle id="c"/><rect id="r" width="1" height="1"/><image id="i" width="1" height="1"/>'
+  const size = { width: 1, height: 1 }
+  const cases: readonly (readonly [SvgEditCommand, string])[] = [
+    [{ type: "delete", elementId: "x" }, "SVG element x was not found"],
+    [{ type: "set-text", elementId: "r", value: "" }, "SVG element r is not editable text"],
+    [{ type: "resize", elementId: "c", ...size }, "SVG element c cannot be resized by width and height"],
+    [{ type: "set-bounds", elementId: "r", x: 0, y: 0, ...size }, "SVG element r is not a bounded module"],
+    [{ type: "replace-image", elementId: "r", resourceId: resource }, "SVG element r is not an editable image"],
+    [{ type: "replace-image", elementId: "i", resourceId: foreign }, `SVG image resource ${foreign} was not resolved`],
+    [{ type: "set-style", elementId: "r" }, "Style edit requires at least one property"],
+  ]
+  for (const [command, message] of cases) expect(() => apply(shapes, command)).toThrow(message)
+  const gone = [
+    { type: "delete", elementId: "r" },
+    { type: "set-layer", elementId: "r", position: "front" },
+  ] as const
+  expect(() => apply(shapes, ...gone)).toThrow("SVG element r has no layer parent")
+})
+
+it("keeps the names of elements when one before them is deleted", () => {
+  const svg = apply('<text x="1" y="40">a</text><text x="1" y="80">b</text>', {
+    type: "delete",
+    elementId: "vantelo-auto-text-1",
+  })
+  expect(textOf(svg, "vantelo-auto-text-2")).toBe("b")
+})
+
+const chart = `<g id="chart" data-pptx-replace-with="chart"><metadata type="application/json">${JSON.stringify({
+  type: "column",
+  categories: ["2024", "2025"],
+  series: [{ name: "Revenue", values: [12, 12] }],
+})}</metadata><rect id="bar" width="9" height="9"/><text id="v1">12 M€</text><text id="v2">12 M€</text><text id="y2">2025</text><text id="tick">20</text></g>`
+const table = `<g data-pptx-replace-with="table"><metadata>{"rows":[["Region",{"text":"2025"}],["Asia",9]]}</metadata><text id="cell">Asia</text><text id="number">9</text></g>`
+
+it("lets the data of charts and tables follow, or gives them up for the drawing", () => {
+  const follows = (content: string, elementId: string, value: string) => {
+    const svg = apply(content, { type: "set-text", elementId, value })
+    return svg.includes("replace-with") && JSON.parse(/<metadata[^>]*>(.*)<\/metadata>/.exec(svg)![1]!)
+  }
+  expect(follows(chart, "v2", "13.5 M€").series[0].values).toEqual([12, 13.5])
+  expect(follows(chart, "y2", "2026").categories).toEqual(["2024", "2026"])
+  expect(follows(table, "cell", "Asia and more").rows).toEqual([
+    ["Region", { text: "2025" }],
+    ["Asia and more", 9],
+  ])
+  expect(follows(table, "number", "10").rows[1]).toEqual(["Asia", 10])
+  expect(follows(chart, "v1", "many")).toBe(false)
+  expect(follows(chart, "tick", "25")).toBe(false)
+  expect(apply(chart, { type: "delete", elementId: "bar" })).not.toContain("replace-with")
+  expect(apply(chart, { type: "move", elementId: "chart", dx: 1, dy: 1 })).toContain("replace-with")
+})

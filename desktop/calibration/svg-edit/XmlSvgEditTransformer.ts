@@ -1,0 +1,116 @@
+/** Tells what can be edited on a page, and edits it. It reads and writes no files. */
+import type { Element } from "@xmldom/xmldom"
+import {
+  editableSvgElementSchema,
+  type EditableSvgElement,
+  type SvgEditCommand,
+  svgEditCommandSchema,
+} from "@vantelo/contracts/slideEditing"
+import { sha256 } from "../../files/sha256.ts"
+import { type FontMetrics, TextWidths } from "../../runtime/svg/TextWidths.ts"
+import { applyCommand } from "./applyCommand.ts"
+import { addressableElements } from "./editorIds.ts"
+import { fontSizeOf, layOutText } from "./layOutText.ts"
+import { type Box, identity, type Matrix, multiply, parseTransform, transformBox } from "./Matrix.ts"
+import { numberAttribute, readCanvas, readPage, writePage } from "./SvgPage.ts"
+import { lineText, readLines, closestText, isInside } from "./textLines.ts"
+
+export interface SvgImageReference {
+  readonly id: string
+  /** As the page refers to it, such as "../images/chart.png". */
+  readonly svgHref: string
+}
+
+const kinds: Readonly<Record<string, EditableSvgElement["kind"]>> = {
+  text: "text",
+  tspan: "text",
+  rect: "shape",
+  image: "image",
+}
+
+const matrixOf = (element: Element): Matrix => {
+  let matrix = identity
+  for (let each: Element | null = element; each?.getAttribute; each = each.parentNode as Element | null) {
+    matrix = multiply(parseTransform(each.getAttribute("transform") ?? ""), matrix)
+  }
+  return matrix
+}
+
+const rounded = (box: Box): Box => ({
+  x: tidy(box.x),
+  y: tidy(box.y),
+  width: tidy(box.width),
+  height: tidy(box.height),
+})
+const tidy = (value: number) => Math.round(value * 1000) / 1000
+
+const optional = (element: Element, name: string) => element.getAttribute(name) ?? undefined
+
+/** The lines of the text as somebody would type them. */
+const textOf = (element: Element): string =>
+  readLines(closestText(element))
+    .map(({ nodes }) => nodes.filter((node) => isInside(element, node)))
+    .filter((nodes) => nodes.length > 0)
+    .map((nodes) => lineText({ nodes }))
+    .join("\n")
+
+export class XmlSvgEditTransformer {
+  readonly #widths: TextWidths
+
+  /** Without metrics the widths of texts are estimates. */
+  constructor(metrics: FontMetrics = { characters: "", families: {} }) {
+    this.#widths = new TextWidths(metrics)
+  }
+
+  inspect(svg: string) {
+    const document = readPage(svg)
+    const elements = [...addressableElements(document)].flatMap(([id, element]) => this.#describe(id, element))
+    return { canvas: readCanvas(document.documentElement!), elements }
+  }
+
+  /** All commands or none. */
+  apply(svg: string, commands: readonly SvgEditCommand[], imageResources: readonly SvgImageReference[] = []) {
+    const document = readPage(svg)
+    const elements = addressableElements(document)
+    // From now on they are who they are, whatever is deleted before them.
+    for (const [id, element] of elements) element.setAttribute("id", id)
+    const images = new Map(imageResources.map(({ id, svgHref }) => [id, svgHref]))
+    for (const given of commands) {
+      const command = svgEditCommandSchema.parse(given)
+      const element = elements.get(command.elementId)
+      if (!element) throw new Error(`SVG element ${command.elementId} was not found`)
+      applyCommand(element, command, { images, matrixOf })
+    }
+    const edited = writePage(document)
+    return { svg: edited, digest: sha256(edited) }
+  }
+
+  /** What has no extent, or looks that the editor can't name, stays as it is: nobody could select it. */
+  #describe(id: string, element: Element): readonly EditableSvgElement[] {
+    const kind = kinds[element.localName ?? ""]
+    if (!kind) return []
+    const isText = kind === "text"
+    const own = isText ? layOutText(element, this.#widths) : shapeBox(element)
+    const parsed = editableSvgElementSchema.safeParse({
+      id,
+      kind,
+      ...rounded(transformBox(matrixOf(element), own)),
+      fill: optional(element, "fill"),
+      stroke: optional(element, "stroke"),
+      opacity: element.hasAttribute("opacity") ? numberAttribute(element, "opacity") : undefined,
+      ...(isText && {
+        text: textOf(element),
+        fontFamily: optional(element, "font-family"),
+        fontSize: fontSizeOf(element),
+      }),
+    })
+    return parsed.success ? [parsed.data] : []
+  }
+}
+
+const shapeBox = (element: Element): Box => ({
+  x: numberAttribute(element, "x"),
+  y: numberAttribute(element, "y"),
+  width: numberAttribute(element, "width"),
+  height: numberAttribute(element, "height"),
+})

@@ -1,0 +1,131 @@
+import type { Element } from "@xmldom/xmldom"
+import type { SvgEditCommand } from "@vantelo/contracts/slideEditing"
+import { withDescendants } from "../../runtime/svg/SvgDocument.ts"
+import { type Matrix, stepInside } from "./Matrix.ts"
+import { followText, keepDrawing, nativeGroupAround } from "./nativeData.ts"
+import { closestText, writeText } from "./textLines.ts"
+
+export interface CommandSurroundings {
+  /** The page's references to its pictures, by their resource. */
+  readonly images: ReadonlyMap<string, string>
+  /** From an element's own coordinates to those of the page. */
+  readonly matrixOf: (element: Element) => Matrix
+}
+
+type Effect<Type> = (
+  element: Element,
+  command: Extract<SvgEditCommand, { type: Type }>,
+  surroundings: CommandSurroundings,
+) => void
+
+const isKind = (element: Element, ...kinds: readonly string[]) => kinds.includes(element.localName ?? "")
+
+/** A box that was measured for other words is wrong. */
+const forgetMeasures = (text: Element) => {
+  for (const part of withDescendants(text)) {
+    part.removeAttribute("data-vantelo-width")
+    part.removeAttribute("data-vantelo-height")
+  }
+}
+
+const setText: Effect<"set-text"> = (element, { elementId, value }) => {
+  if (!isKind(element, "text", "tspan")) throw new Error(`SVG element ${elementId} is not editable text`)
+  const text = closestText(element)
+  const before = text.textContent ?? ""
+  const group = nativeGroupAround(text)
+  if (group && element === text) followText(group, text, value)
+  writeText(element, value)
+  if (group && element !== text && text.textContent !== before) keepDrawing(group)
+  forgetMeasures(text)
+}
+
+const leadingStep = /^translate\(\s*(-?[\d.]+)[\s,]+(-?[\d.]+)\s*\)\s*/
+
+/** Lines have no transformation of their own, so they take their text along. */
+const move: Effect<"move"> = (element, { dx, dy }, { matrixOf }) => {
+  const moved = isKind(element, "tspan") ? closestText(element) : element
+  const [x, y] = stepInside(matrixOf(moved.parentNode as Element), dx, dy)
+  const before = (moved.getAttribute("transform") ?? "").trim()
+  // Who holds an arrow key down takes hundreds of steps, which are one.
+  const [step = "", earlierX = 0, earlierY = 0] = leadingStep.exec(before) ?? []
+  const total = [x + Number(earlierX), y + Number(earlierY)].map((value) => Math.round(value * 1e6) / 1e6)
+  const transform = [`translate(${total.join(" ")})`, before.slice(step.length)]
+  moved.setAttribute("transform", transform.filter(Boolean).join(" "))
+}
+
+/** Sizes are meant as the page shows them. */
+const resize: Effect<"resize"> = (element, { elementId, width, height }, { matrixOf }) => {
+  if (!isKind(element, "rect", "image", "svg")) {
+    throw new Error(`SVG element ${elementId} cannot be resized by width and height`)
+  }
+  const [a, b, c, d] = matrixOf(element)
+  for (const [name, size, scale] of [
+    ["width", width, Math.hypot(a, b)],
+    ["height", height, Math.hypot(c, d)],
+  ] as const) {
+    element.setAttribute(name, String(Math.round((size / (scale || 1)) * 1e6) / 1e6))
+  }
+}
+
+const setBounds: Effect<"set-bounds"> = (element, { elementId, x, y, width, height }) => {
+  if (!isKind(element, "g")) throw new Error(`SVG element ${elementId} is not a bounded module`)
+  element.setAttribute("data-pptx-bounds", [x, y, width, height].join(" "))
+}
+
+const styles = {
+  fill: "fill",
+  stroke: "stroke",
+  opacity: "opacity",
+  fontFamily: "font-family",
+  fontSize: "font-size",
+} as const
+
+const setStyle: Effect<"set-style"> = (element, command) => {
+  for (const [property, name] of Object.entries(styles)) {
+    const value = command[property as keyof typeof styles]
+    if (value !== undefined) element.setAttribute(name, String(value))
+  }
+  if (command.fontFamily !== undefined || command.fontSize !== undefined) forgetMeasures(closestText(element))
+}
+
+/** Steps count elements: the blanks between them are nothing to pass. */
+const setLayer: Effect<"set-layer"> = (element, { elementId, position }) => {
+  const parent = element.parentNode
+  if (!parent) throw new Error(`SVG element ${elementId} has no layer parent`)
+  const layers = Array.from(parent.childNodes).filter((node) => node.nodeType === 1)
+  const index = layers.indexOf(element)
+  const targets = { front: layers.length, back: 0, forward: index + 2, backward: Math.max(index - 1, 0) }
+  const target = targets[position]
+  if (target !== index && target !== index + 1) parent.insertBefore(element, layers[target] ?? null)
+  else if (position === "front" && index < layers.length - 1) parent.appendChild(element)
+}
+
+const safeReference = /^\.\.\/(?:images|sources\/extracted-images)\/(?:[A-Za-z0-9._~-]|%[0-9A-F]{2})+$/
+
+const replaceImage: Effect<"replace-image"> = (element, { elementId, resourceId }, { images }) => {
+  if (!isKind(element, "image")) throw new Error(`SVG element ${elementId} is not an editable image`)
+  const reference = images.get(resourceId) ?? ""
+  if (!safeReference.test(reference)) throw new Error(`SVG image resource ${resourceId} was not resolved`)
+  element.removeAttribute("xlink:href")
+  element.setAttribute("href", reference)
+}
+
+const effects: { readonly [Type in SvgEditCommand["type"]]: Effect<Type> } = {
+  "set-text": setText,
+  move,
+  resize,
+  "set-bounds": setBounds,
+  "set-style": setStyle,
+  "set-layer": setLayer,
+  "replace-image": replaceImage,
+  delete: (element) => void element.parentNode?.removeChild(element),
+}
+
+/** A chart or table made from its data wouldn't show these. */
+const reshaping: ReadonlySet<SvgEditCommand["type"]> = new Set(["move", "resize", "replace-image", "delete"])
+
+export const applyCommand = (element: Element, command: SvgEditCommand, surroundings: CommandSurroundings): void => {
+  const group = reshaping.has(command.type) ? nativeGroupAround(element) : undefined
+  ;(effects[command.type] as Effect<SvgEditCommand["type"]>)(element, command, surroundings)
+  if (group) keepDrawing(group)
+}

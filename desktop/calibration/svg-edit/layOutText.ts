@@ -1,0 +1,57 @@
+import type { Element } from "@xmldom/xmldom"
+import type { TextWidths } from "../../runtime/svg/TextWidths.ts"
+import { type Box, joinBoxes } from "./Matrix.ts"
+import { inherited } from "./SvgPage.ts"
+import { closestText, isInside, readLines, type TextLine } from "./textLines.ts"
+
+const DEFAULT_FONT_SIZE = 32
+const LINE_HEIGHT = 1.2
+
+export const fontSizeOf = (element: Element): number => Number(inherited(element, "font-size") ?? DEFAULT_FONT_SIZE)
+
+const anchors: Readonly<Record<string, number>> = { middle: 0.5, end: 1 }
+
+/** The box of a `text`, or of a `tspan` within its text, before any transformation. */
+export const layOutText = (element: Element, widths: TextWidths): Box => {
+  const text = closestText(element)
+  const lines = readLines(text)
+  const measured = lines.map((line) => runsOf(line, widths))
+  const longest = Math.max(...measured.map((runs) => sum(runs)))
+  const known = Number(text.getAttribute("data-vantelo-width"))
+  const scale = known > 0 && longest > 0 ? known / longest : 1
+  const boxes = lines.flatMap((line, index) => lineBox(element, line, measured[index]!, scale))
+  return boxes.length > 0 ? joinBoxes(boxes) : emptyBox(element, lines)
+}
+
+const sum = (numbers: readonly number[]) => numbers.reduce((total, value) => total + value, 0)
+
+const runsOf = ({ nodes }: TextLine, widths: TextWidths): readonly number[] =>
+  nodes.map(({ data, parentNode }, index) => {
+    const element = parentNode as Element
+    const words = data.replaceAll(/\s+/g, " ")
+    const start = index === 0 ? words.trimStart() : words
+    return widths.of(index === nodes.length - 1 ? start.trimEnd() : start, {
+      families: inherited(element, "font-family") ?? "",
+      size: fontSizeOf(element),
+      bold: /bold|[6-9]00/.test(inherited(element, "font-weight") ?? ""),
+    })
+  })
+
+/** The part of a line that belongs to the element. */
+const lineBox = (element: Element, line: TextLine, runs: readonly number[], scale: number): readonly Box[] => {
+  const own = line.nodes.map((node) => isInside(element, node))
+  const first = own.indexOf(true)
+  if (first === -1) return []
+  const anchor = anchors[inherited(line.owner, "text-anchor") ?? ""] ?? 0
+  const begin = line.x - anchor * sum(runs) * scale + sum(runs.slice(0, first)) * scale
+  const width = sum(runs.slice(first, own.lastIndexOf(true) + 1)) * scale
+  const size = fontSizeOf(element)
+  return [{ x: begin, y: line.y - size, width: Math.max(width, size), height: size * LINE_HEIGHT }]
+}
+
+/** Somewhere to click, where words were and others may come. */
+const emptyBox = (element: Element, lines: readonly TextLine[]): Box => {
+  const size = fontSizeOf(element)
+  const { x, y } = lines.find(({ owner }) => owner === element) ?? lines[0]!
+  return { x, y: y - size, width: size, height: size * LINE_HEIGHT }
+}

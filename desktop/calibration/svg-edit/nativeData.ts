@@ -1,0 +1,94 @@
+/**
+ * A chart or table is drawn, and carries the data of which the deck makes a real one. Who edits the drawing means both: the
+ * data follow where they can, and else the group stays what it shows.
+ */
+import type { Element } from "@xmldom/xmldom"
+import { childrenOf, withDescendants } from "../../runtime/svg/SvgDocument.ts"
+
+const mark = "data-pptx-replace-with"
+
+/** The chart or table of which the element is a part. */
+export const nativeGroupAround = (element: Element): Element | undefined => {
+  for (let each = element.parentNode as Element | null; each?.getAttribute; each = each.parentNode as Element | null) {
+    if (each.getAttribute(mark)) return each
+  }
+  return undefined
+}
+
+/** The group comes into the deck as it is drawn. */
+export const keepDrawing = (group: Element): void => group.removeAttribute(mark)
+
+interface Place {
+  readonly value: string | number
+  readonly write: (value: string | number) => void
+}
+
+type Json = Record<string | number, unknown>
+
+const placeAt = (owner: Json, key: string | number): readonly Place[] => {
+  const value = owner[key]
+  const isShown = typeof value === "string" || typeof value === "number"
+  return isShown ? [{ value, write: (next) => void (owner[key] = next) }] : []
+}
+
+const listed = (value: unknown): readonly Json[] =>
+  Array.isArray(value) ? value.filter((item) => typeof item === "object" && item !== null) : []
+
+const placesIn = (list: unknown): readonly Place[] =>
+  Array.isArray(list) ? list.flatMap((_, index) => placeAt(list as unknown as Json, index)) : []
+
+/** Everything in the data that stands as words or numbers in the drawing, in its order. */
+const placesOf = (data: Json): readonly Place[] => [
+  ...listed(data["rows"]).flatMap((row) => [
+    ...(Array.isArray(row) ? row.flatMap((cell, index) => cellPlaces(row as unknown as Json, cell, index)) : []),
+  ]),
+  ...placeAt(data, "title"),
+  ...listed(data["series"]).flatMap((series) => [...placeAt(series, "name"), ...placesIn(series["values"])]),
+  ...placesIn(data["categories"]),
+]
+
+const cellPlaces = (row: Json, cell: unknown, index: number): readonly Place[] =>
+  typeof cell === "object" && cell !== null ? placeAt(cell as Json, "text") : placeAt(row, index)
+
+const plain = (text: string) => text.replaceAll(/\s+/g, " ").trim()
+
+/** "48.4 M€" and "1,200" are numbers too. */
+const numberIn = (text: string): number | undefined => {
+  const [digits = "", ...others] = text.replaceAll(/(?<=\d),(?=\d{3}(?!\d))/g, "").match(/[-−]?\d+(?:\.\d+)?/g) ?? []
+  return digits === "" || others.length > 0 ? undefined : Number(digits.replace("−", "-"))
+}
+
+const shows = (text: string) => {
+  const number = numberIn(text)
+  return ({ value }: Place) => (typeof value === "string" ? plain(value) === text : value === number)
+}
+
+/** `texts` are those of the drawing: where words occur more than once, their order tells which is which. */
+const findPlace = (places: readonly Place[], texts: readonly Element[], changed: Element): Place | undefined => {
+  const before = plain(changed.textContent ?? "")
+  const matching = places.filter(shows(before))
+  const drawn = texts.filter((text) => plain(text.textContent ?? "") === before)
+  if (matching.length !== drawn.length) return undefined
+  return matching[drawn.indexOf(changed)]
+}
+
+const dataOf = (group: Element) => {
+  const holder = childrenOf(group).find(({ localName }) => localName === "metadata")
+  try {
+    const data: unknown = JSON.parse(holder?.textContent ?? "")
+    return holder && typeof data === "object" && data !== null ? { holder, data: data as Json } : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** To be called before the text changes. */
+export const followText = (group: Element, changed: Element, next: string): void => {
+  const found = dataOf(group)
+  const texts = Array.from(withDescendants(group)).filter(({ localName }) => localName === "text")
+  const place = found && findPlace(placesOf(found.data), texts, changed)
+  const value = typeof place?.value === "number" ? numberIn(next) : next
+  if (!found || !place || value === undefined) return keepDrawing(group)
+  place.write(value)
+  found.holder.textContent = JSON.stringify(found.data)
+}
