@@ -1,5 +1,6 @@
 /** The lines of a text: each begins where a `tspan` gives it a place of its own, and holds its runs with their looks. */
 import type { Element, Node, Text } from "@xmldom/xmldom"
+import { inherited } from "./SvgPage.ts"
 
 export interface TextLine {
   /** Where the baseline begins, or has its middle or end, as the text's anchor says. */
@@ -133,10 +134,8 @@ const paragraph = "data-paragraph-line-break"
 
 const lineHeight = (lines: readonly TextLine[]): number => {
   const [first, second] = lines
-  if (first && second) return second.y - first.y
-  let element: Element | null = first?.owner ?? null
-  while (element && !element.getAttribute("font-size")) element = element.parentNode as Element | null
-  return Number.parseFloat(element?.getAttribute?.("font-size") ?? "32") * 1.2
+  if (second) return second.y - first!.y
+  return Number.parseFloat(inherited(first!.owner, "font-size") ?? "32") * 1.2
 }
 
 /** Lets the lines follow each other at their old distances. */
