@@ -22,7 +22,8 @@ const namesIn = (folder: string) => {
   }
 }
 
-const isAnotherLivingProcess = (id: number) => {
+/** Whether a process other than this one has the id. */
+export const isAnotherLivingProcess = (id: number): boolean => {
   if (id === process.pid) return false
   try {
     process.kill(id, 0)

@@ -1,9 +1,9 @@
 import { normalize } from "node:path"
+import type { ConfirmUiConfirmPayload, ConfirmUiRecommendations } from "@vantelo/contracts/confirmUi"
 import type { ExportArtifactResult } from "@vantelo/contracts/export"
 import type { QualityCheckResult } from "@vantelo/contracts/quality"
 import type { DazUrezidCapability, DazUrezidProjectRef } from "@vantelo/contracts/runtimeStatus"
 import { requireAbsolute } from "../files/paths.ts"
-import type { ConfirmUiConfirmPayload, ConfirmUiRecommendations } from "@vantelo/contracts/confirmUi"
 import { canonicalDazUrezidProject } from "./canonicalDazUrezidProject.ts"
 import { Confirmations, type ConfirmationSession } from "./confirmation/Confirmations.ts"
 import type { RequestFetch } from "./confirmation/ConfirmUiClient.ts"
@@ -18,6 +18,8 @@ import { type PptxExportTask, runRuntimePptxExport } from "./deck/runRuntimePptx
 import { type QualityCheckTask, runRuntimeQualityCheck } from "./deck/runRuntimeQualityCheck.ts"
 import { runnerFor, type RuntimeTask } from "./deck/RuntimeTask.ts"
 import { complaintOf, hasSucceeded } from "./process/EndedProcess.ts"
+import { checkInstalledTemplateFidelity } from "./templates/checkInstalledTemplateFidelity.ts"
+import { installTemplateWorkspace } from "./templates/installTemplateWorkspace.ts"
 import type { DazUrezidRuntimeResolver, ResolvedDazUrezidRuntime } from "./skillPack/DazUrezidRuntimeResolver.ts"
 
 /** What a task needs besides that which the adapter knows. */
@@ -36,12 +38,12 @@ export interface RuntimeAdapterOptions {
 export class DazUrezidRuntimeAdapter {
   readonly #resolver: Pick<DazUrezidRuntimeResolver, "resolve">
   readonly #pythonExecutable: string
-  readonly #checkTemplateFidelity: TemplateFidelityCheck | undefined
+  readonly #checkTemplateFidelity: TemplateFidelityCheck
   readonly #confirmations: Confirmations
 
   constructor(
     resolver: Pick<DazUrezidRuntimeResolver, "resolve">,
-    { pythonExecutable, checkTemplateFidelity, fetch }: RuntimeAdapterOptions,
+    { pythonExecutable, checkTemplateFidelity = checkInstalledTemplateFidelity, fetch }: RuntimeAdapterOptions,
   ) {
     this.#resolver = resolver
     this.#pythonExecutable = normalize(requireAbsolute("Python executable path", pythonExecutable))
@@ -100,6 +102,12 @@ export class DazUrezidRuntimeAdapter {
     if (hasSucceeded(run)) return
     const message = `DAZ Urezid template handoff failed: ${complaintOf(run)}`
     throw new DazUrezidAdapterError("TEMPLATE_HANDOFF_FAILED", message)
+  }
+
+  /** Copies the project's templates to where its pages find them. */
+  async installTemplateWorkspace(input: DazUrezidProjectRef): Promise<"free-design" | "installed"> {
+    const { project, runtime } = await this.#task(input)
+    return installTemplateWorkspace({ projectPath: project.projectPath, skillRoot: runtime.skillRoot })
   }
 
   /** Fails unless the skill pack still names those whose work it holds. */

@@ -206,6 +206,12 @@ class Server(unittest.TestCase):
         self.assertEqual(self.ask("POST", "/api/shutdown", b"{}", Content_Type="text/plain")[0], 415)
         self.assertEqual(self.ask("GET", "/api/health")[0], 200)
 
+    def test_is_well_when_a_file_is_damaged(self):
+        self.project.write("confirm_ui/result.json", b"[1]")
+        self.assertEqual(self.ask("GET", "/api/recommendations"), (500, {"error": "result.json is damaged"}))
+        self.start()
+        self.assertIsNone(self.ask("GET", "/api/health")[1]["stage"])
+
     def test_ends_when_asked(self):
         self.assertEqual(self.ask("POST", "/api/shutdown", b'{"reason": "vantelo"}'), (200, {"status": "ok"}))
         self.assert_ends(self.port)
@@ -228,4 +234,4 @@ class Server(unittest.TestCase):
         with socket.create_server(("127.0.0.1", 0)) as taken:
             port = str(taken.getsockname()[1])
             ended = self.project.run("confirm_ui/server.py", self.project.path, "--daemon", "--port", port)
-        self.assertEqual((ended.returncode, ended.stderr), (2, f"the confirmation server could not use port {port}\n"))
+        self.assertEqual((ended.returncode, ended.stderr), (2, f"the confirmation server could not start at port {port}\n"))

@@ -12,7 +12,8 @@ import { inspectPptx } from "./inspectPptx.ts"
 import { type PostflightReport, postflightReportSchema, validateReport } from "./postflightReport.ts"
 import { runnerFor, type RuntimeTask } from "./RuntimeTask.ts"
 
-const STAGING = ".workflow-staging"
+/** Holds decks and reports until they are published. */
+export const STAGING = ".workflow-staging"
 const TIMEOUT_MS = 300_000
 
 export interface PptxExportTask extends RuntimeTask {

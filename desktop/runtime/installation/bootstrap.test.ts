@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process"
 import { existsSync, readdirSync, renameSync, statSync, symlinkSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { describe, expect, it } from "vitest"
@@ -149,6 +150,17 @@ describe("an installation", () => {
     }
     await installVersionedRuntime({ ...options, expectedSha256: "same", digest })
     expect(readdirSync(app.at("user")).toSorted()).toEqual(["3.12.4", "aside"])
+  })
+
+  it("removes what ended processes have begun, and nothing else", async () => {
+    using app = await application()
+    const { pid: ended } = spawnSync(process.execPath, ["--version"])
+    const uuid = "3f0b1c52-0a51-4b61-9d0f-0f1f6a1f7c11"
+    const kept = [`.3.12.4.install-${process.ppid}-${uuid}`, `.3.12.4.install-${process.pid}-${uuid}`, "3.12.3"]
+    const abandoned = [`.3.12.3.install-${ended}-${uuid}`, `.3.12.4.install-${ended}-a1B2c3`]
+    writeFiles(app.at("user"), Object.fromEntries([...kept, ...abandoned].map((name) => [`${name}/lib/os.py`, ""])))
+    await installVersionedRuntime({ ...target(app.at), expectedSha256: "same", digest: async () => "same" })
+    expect(readdirSync(app.at("user")).toSorted()).toEqual([...kept, "3.12.4"].toSorted())
   })
 
   it("names what the system refused and leaves no copy behind", async () => {

@@ -1,9 +1,9 @@
-import { randomUUID } from "node:crypto"
 import { join } from "node:path"
 import { requireAbsolute } from "../../files/paths.ts"
 import { isFile } from "../presence.ts"
 import { directoryDigest } from "../trees/pythonTree.ts"
 import { computeDazUrezidTreeSha256 } from "../trees/skillTree.ts"
+import { installationId } from "./abandonedInstallations.ts"
 import { type BundledRuntimeManifest, loadBundledRuntimeManifest } from "./bundledRuntimeManifest.ts"
 import { installVersionedRuntime } from "./installVersionedRuntime.ts"
 import { isVanteloRuntimeSupportedPlatform, type PresentationRuntime } from "./PresentationRuntime.ts"
@@ -28,7 +28,7 @@ export interface BootstrapOptions {
 export const bootstrapVanteloPresentationRuntime = async (
   options: BootstrapOptions,
 ): Promise<PresentationRuntime | undefined> => {
-  const { packaged, platform = process.platform, arch = process.arch, id = randomUUID } = options
+  const { packaged, platform = process.platform, arch = process.arch, id = installationId } = options
   if (!packaged) return resolveDevelopmentRuntime(options)
   if (!isVanteloRuntimeSupportedPlatform(platform, arch)) return undefined
 

@@ -5,6 +5,7 @@ import { onceReleased } from "../../files/onceReleased.ts"
 import { isInside } from "../../files/paths.ts"
 import { isPresent } from "../presence.ts"
 import { copyDirectoryConcurrent } from "../trees/copyDirectoryConcurrent.ts"
+import { removeAbandonedInstallations } from "./abandonedInstallations.ts"
 import { type RuntimeComponent, VanteloRuntimeBootstrapError } from "./VanteloRuntimeBootstrapError.ts"
 
 export interface VersionedRuntime {
@@ -26,6 +27,7 @@ export const installVersionedRuntime = async (runtime: VersionedRuntime): Promis
   const { component, sourceRoot, targetRoot, expectedSha256, digest, id } = runtime
   const parent = dirname(targetRoot)
   await mkdir(parent, { recursive: true })
+  await removeAbandonedInstallations(parent)
   if (await isPresent(targetRoot)) {
     if (await isWhole(runtime)) return
     await quarantine(runtime)

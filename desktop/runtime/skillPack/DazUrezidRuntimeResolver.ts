@@ -9,6 +9,7 @@ import {
 } from "@vantelo/contracts/runtimeStatus"
 import { onceReleased } from "../../files/onceReleased.ts"
 import { DazUrezidAdapterError } from "../DazUrezidAdapterError.ts"
+import { removeAbandonedInstallations } from "../installation/abandonedInstallations.ts"
 import { isPresent } from "../presence.ts"
 import { copyDirectoryConcurrent } from "../trees/copyDirectoryConcurrent.ts"
 import type { DazUrezidManifest, DazUrezidVersion } from "./dazUrezidManifestSchema.ts"
@@ -94,7 +95,8 @@ export class DazUrezidRuntimeResolver {
     let temporary: string | undefined
     try {
       await mkdir(parent, { recursive: true })
-      temporary = await mkdtemp(join(parent, `.${version}.install-`))
+      await removeAbandonedInstallations(parent)
+      temporary = await mkdtemp(join(parent, `.${version}.install-${process.pid}-`))
       await this.#fetch(version, entry, join(temporary, SKILL_PATH))
       await validateSkillRoot(join(temporary, SKILL_PATH), temporary, entry)
       await place(temporary, versionRoot)

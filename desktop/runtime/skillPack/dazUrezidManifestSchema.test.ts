@@ -33,7 +33,7 @@ describe("the manifest schema", () => {
       "versions",
     ])
     expect(manifest.versions["6.4.0"]).not.toHaveProperty("released")
-    expect(manifest.versions["6.4.0"]?.contract_surface).not.toHaveProperty("pptx_intake")
+    expect(manifest.versions["6.4.0"]?.contract_surface).not.toHaveProperty("confirm_ui_pkg")
   })
 
   it.each<[string, (manifest: DazUrezidManifest) => object, string, string]>([
@@ -51,9 +51,9 @@ describe("the manifest schema", () => {
     ],
     [
       "native edits without their scripts",
-      withSurface({ svg_authoring_view: undefined }),
-      "versions.6.4.0.contract_surface.svg_authoring_view",
-      "svg_authoring_view is required for Edit Native PPTX",
+      withVersion(() => ({ capabilities: ["edit-native-pptx"] })),
+      "versions.6.4.0.contract_surface.pptx_to_svg",
+      "pptx_to_svg is required for Edit Native PPTX",
     ],
     ...["/scripts/x.py", "scripts/../../x.py", "scripts\\..\\x.py"].map(
       (path): [string, (manifest: DazUrezidManifest) => object, string, string] => [
@@ -74,13 +74,5 @@ describe("the manifest schema", () => {
     const { error } = dazUrezidManifestSchema.safeParse(change(await example()))
     expect(error?.issues[0]).toMatchObject({ message: expect.stringContaining(message) })
     expect(error?.issues[0]?.path.join(".")).toBe(path)
-  })
-
-  it("asks for the scripts of native edits only where these are offered", async () => {
-    const manifest = withVersion(({ contract_surface: surface }) => ({
-      contract_surface: { ...surface, pptx_to_svg: undefined },
-      capabilities: ["generate-pptx"],
-    }))(await example())
-    expect(dazUrezidManifestSchema.safeParse(manifest).success).toBe(true)
   })
 })

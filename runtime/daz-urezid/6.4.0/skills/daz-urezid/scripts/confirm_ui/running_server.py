@@ -70,7 +70,7 @@ def start(project: Path, port: int, idle_seconds: int, longest_seconds: float = 
         if _serves(project, port):
             return
         if process.poll() is not None:
-            raise Failure(f"the confirmation server could not use port {port}")
+            raise Failure(f"the confirmation server could not start at port {port}")
         time.sleep(PAUSE_SECONDS)
     process.kill()
     raise Failure("the confirmation server did not answer in time")

@@ -43,7 +43,11 @@ class Confirmation:
         self.one_at_a_time = Lock()
 
     def health(self) -> dict[str, Any]:
-        stage = stage_ready(self.documents)
+        try:
+            stage = stage_ready(self.documents)
+        except Refusal:
+            # The server is well. Whoever asks for the recommendations hears what is wrong with them.
+            stage = None
         project = str(self.documents.project)
         return {**OK, "service": SERVICE, "pid": os.getpid(), "project": project,
                 "recommendations": stage is not None, "stage": stage}

@@ -44,7 +44,8 @@ def candidates(options: dict[str, Any]) -> dict[str, Candidate]:
 
 
 def _options(given: dict[str, Any]) -> dict[str, Any]:
-    roots = given.get("explicit_workspace_roots") or []
+    named = given.get("explicit_workspace_roots")
+    roots = [root for root in named if isinstance(root, str)] if isinstance(named, list) else []
     explicit = [one for position, root in enumerate(roots, 1) for one in _in_workspace(position, root)]
     options = {
         "schema_version": 1,
