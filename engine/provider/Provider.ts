@@ -20,12 +20,12 @@ import type { Language } from "./client/Client.ts"
 import { installer } from "./client/installer.ts"
 import { resolveSDK } from "./client/resolveSDK.ts"
 import * as ModelV2 from "./ModelV2.ts"
+import { own } from "./own.ts"
 import * as ProviderV1 from "./ProviderV1.ts"
 import * as ProviderV2 from "./ProviderV2.ts"
 import { refineRejection } from "./refineRejection.ts"
 import { buildRegistry } from "./registry/buildRegistry.ts"
 import { sort } from "./registry/modelOrder.ts"
-import { type ModelReference, parseModel } from "./registry/parseModel.ts"
 import { toPublicInfo } from "./registry/publicInfo.ts"
 import type { RegistryState } from "./registry/RegistryState.ts"
 import { chooseSmallModel } from "./registry/smallModel.ts"
@@ -38,8 +38,11 @@ export { InitError, ModelNotFoundError, NoModelsError, NoProvidersError }
 export { fromCataluxProvider } from "./catalog/fromCatalux.ts"
 export { defaultModelIDs } from "./registry/modelOrder.ts"
 export { ConfigProvidersResult, ListResult, listConfigured, listProviders } from "./registry/providerLists.ts"
-export { parseModel, sort, toPublicInfo }
-export type { ModelReference }
+export { sort, toPublicInfo }
+
+export const parseModel = ModelV2.parse
+
+export interface ModelReference extends ReturnType<typeof parseModel> {}
 
 export interface Interface {
   /** The providers that the directory can use, by id, in the order in which they became available. */
@@ -57,9 +60,6 @@ export interface Interface {
 }
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/Provider") {}
-
-const own = <A>(record: Readonly<Record<string, A>> | undefined, key: string): A | undefined =>
-  record && Object.hasOwn(record, key) ? record[key] : undefined
 
 const suggest = (state: RegistryState, { providerID, modelID }: ModelReference, withExperimental: boolean) => {
   const provider = state.providers.get(providerID)

@@ -1,20 +1,69 @@
 /** Providers of models, as the newer generation of the engine describes them. */
 import { Schema } from "effect"
+import { optionalOmitted } from "../foundation/event/optionalOmitted.ts"
+import { IntegrationID } from "./integrationIDs.ts"
 
-const schema = Schema.String.pipe(Schema.brand("ProviderV2.ID"))
+const { Record, String, Struct } = Schema
+
+const idSchema = String.pipe(Schema.brand("ProviderV2.ID"))
 
 /** Any text can name a provider. These are well known. */
-export const ID = Object.assign(schema, {
-  tessaret: schema.make("tessaret"),
-  anthropic: schema.make("anthropic"),
-  openai: schema.make("openai"),
-  google: schema.make("google"),
-  googleVertex: schema.make("google-vertex"),
-  githubCopilot: schema.make("github-copilot"),
-  amazonBedrock: schema.make("amazon-bedrock"),
-  azure: schema.make("azure"),
-  openrouter: schema.make("openrouter"),
-  mistral: schema.make("mistral"),
-  gitlab: schema.make("gitlab"),
+export const ID = Object.assign(idSchema, {
+  tessaret: idSchema.make("tessaret"),
+  anthropic: idSchema.make("anthropic"),
+  openai: idSchema.make("openai"),
+  google: idSchema.make("google"),
+  googleVertex: idSchema.make("google-vertex"),
+  githubCopilot: idSchema.make("github-copilot"),
+  amazonBedrock: idSchema.make("amazon-bedrock"),
+  azure: idSchema.make("azure"),
+  openrouter: idSchema.make("openrouter"),
+  mistral: idSchema.make("mistral"),
+  gitlab: idSchema.make("gitlab"),
 })
-export type ID = typeof schema.Type
+export type ID = typeof idSchema.Type
+
+const settings = Record(String, Schema.Unknown)
+
+/** The fields by which a provider is called, for models with their own way too. */
+export const apiFields = {
+  /** Through a client package of the model SDK. */
+  aisdk: {
+    type: Schema.Literal("aisdk"),
+    package: String,
+    url: optionalOmitted(String),
+    settings: optionalOmitted(settings),
+  },
+  /** Nobody named a client package. */
+  native: { type: Schema.Literal("native"), url: optionalOmitted(String), settings },
+}
+
+export const AISDK = Struct(apiFields.aisdk).annotate({ identifier: "Provider.AISDK" })
+export const Native = Struct(apiFields.native).annotate({ identifier: "Provider.Native" })
+export const Api = Schema.Union([AISDK, Native]).annotate({ identifier: "Provider.Api" })
+export type Api = typeof Api.Type
+
+/** What goes with every call. */
+export const requestFields = { headers: Record(String, String), body: Record(String, Schema.Json) }
+export const Request = Struct(requestFields).annotate({ identifier: "Provider.Request" })
+export type Request = typeof Request.Type
+
+const info = Struct({
+  id: ID,
+  /** The one of the same name unless given. */
+  integrationID: optionalOmitted(IntegrationID),
+  name: String,
+  disabled: optionalOmitted(Schema.Boolean),
+  api: Api,
+  request: Request,
+}).annotate({ identifier: "ProviderV2.Info" })
+export type Info = typeof info.Type
+
+export const Info = Object.assign(info, {
+  empty: (id: ID): Info => ({
+    id,
+    name: id,
+    api: { type: "native", settings: {} },
+    request: { headers: {}, body: {} },
+  }),
+})

@@ -1,7 +1,7 @@
 import { Cause, Effect, Exit } from "effect"
 
 /** Effects wrap what a promise threw in an error of their own. */
-const unwrap = (cause: unknown) => (Cause.isUnknownError(cause) ? cause.cause : cause)
+export const unwrap = (cause: unknown) => (Cause.isUnknownError(cause) ? cause.cause : cause)
 
 /** Runs a promise whose rejections are defects, except those that `refine` knows as failures. */
 export const refineRejection = <A, E>(

@@ -19,6 +19,7 @@ import { httpClient } from "../../foundation/service/LayerNodePlatform.ts"
 import { serviceUse } from "../../foundation/service/serviceUse.ts"
 import { withTransientReadRetry } from "../../foundation/withTransientReadRetry.ts"
 import { isPlainRecord } from "../deepMerge.ts"
+import { orElseLog } from "../orElseLog.ts"
 import type { CataluxDocument } from "./CataluxDocument.ts"
 
 export type * from "./CataluxDocument.ts"
@@ -60,18 +61,19 @@ class InvalidCatalogue extends Schema.TaggedError<InvalidCatalogue>()("InvalidCa
   }
 }
 
-const parse = Option.liftThrowable((text: string): unknown => JSON.parse(text))
-
-const readDocument = (text: string): CataluxDocument | undefined =>
-  parse(text).pipe(
-    Option.filter(isPlainRecord),
-    Option.map((document) => document as CataluxDocument),
-    Option.getOrUndefined,
-  )
+/** Nothing for a text that isn't JSON. */
+const parse = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
 
 /** A login page or an error report must not take the place of a good catalogue. */
-const isCatalogue = (text: string) =>
-  Object.values(readDocument(text) ?? {}).some((provider) => isPlainRecord(provider) && isPlainRecord(provider.models))
+const isCatalogue = (content: unknown) =>
+  isPlainRecord(content) &&
+  Object.values(content).some((provider) => isPlainRecord(provider) && isPlainRecord(provider["models"]))
 
 const loadSnapshot = async (): Promise<CataluxDocument> => {
   const { default: document } = await import("./snapshot.json", { with: { type: "json" } })
@@ -90,21 +92,38 @@ export const layerOf = ({ url, path, disableFetch, client }: Settings) =>
       const file = join(cache, url ? `models-${Hash.fast(url)}.json` : "models.json")
       const agent = `tessaret/${InstallationChannel}/${InstallationVersion}/${client}`
 
+      /** In milliseconds; nothing while there is no file. */
+      const modified = fs.stat(file).pipe(
+        Effect.map(({ mtime }) => Option.match(mtime, { onNone: () => 0, onSome: (time) => time.getTime() })),
+        Effect.orElseSucceed(() => undefined),
+      )
+
+      /** The time of the file that the loaded document came from. */
+      let loadedFrom: { readonly time: number | undefined } | undefined
+
       const populate = Effect.gen(function* () {
-        const text = yield* Effect.option(fs.readFileString(path ?? file))
-        const document = Option.getOrUndefined(text) === undefined ? undefined : readDocument(Option.getOrThrow(text))
-        if (document) return document
-        const isDamaged = Option.exists(text, (content) => Option.isNone(parse(content)))
-        if (isDamaged && path === undefined) yield* Effect.ignore(fs.remove(file))
+        loadedFrom = { time: yield* modified }
+        const text = yield* Effect.orElseSucceed(fs.readFileString(path ?? file), () => "null")
+        const content = parse(text)
+        if (isPlainRecord(content)) return content as CataluxDocument
+        if (content === undefined && path === undefined) yield* Effect.ignore(fs.remove(file))
         return yield* Effect.promise(loadSnapshot)
       }).pipe(Effect.withSpan("Catalux.populate"))
       const [loaded, invalidate] = yield* Effect.cachedInvalidateWithTTL(populate, Infinity)
 
+      const announce = Effect.gen(function* () {
+        loadedFrom = undefined
+        yield* invalidate
+        yield* events.publish(Refreshed, {})
+      })
+
+      /** What another engine has fetched in the meantime is news here too. */
       const isFresh = Effect.gen(function* () {
-        const { mtime } = yield* fs.stat(file)
-        const modified = Option.match(mtime, { onNone: () => 0, onSome: (time) => time.getTime() })
-        return (yield* Clock.currentTimeMillis) - modified < ttl
-      }).pipe(Effect.orElseSucceed(() => false))
+        const time = yield* modified
+        if (time === undefined || (yield* Clock.currentTimeMillis) - time >= ttl) return false
+        if (loadedFrom && loadedFrom.time !== time) yield* announce
+        return true
+      })
 
       const fetchApi = Effect.fn("Catalux.fetchApi")(function* (address: string) {
         const response = yield* http.get(`${address}/api.json`, { headers: { "User-Agent": agent } })
@@ -113,7 +132,7 @@ export const layerOf = ({ url, path, disableFetch, client }: Settings) =>
 
       const fetchAndWrite = Effect.fn("Catalux.fetchAndWrite")(function* (address: string) {
         const text = yield* fetchApi(address)
-        if (!isCatalogue(text)) return yield* new InvalidCatalogue({ url: address })
+        if (!isCatalogue(parse(text))) return yield* new InvalidCatalogue({ url: address })
         yield* Effect.provideService(replaceFile(file, text), FSUtil.Service, fs)
       })
 
@@ -122,15 +141,12 @@ export const layerOf = ({ url, path, disableFetch, client }: Settings) =>
           // Another engine may have fetched it while this one waited for the lock.
           if (!force && (yield* isFresh)) return
           yield* fetchAndWrite(address)
-          yield* invalidate
-          yield* events.publish(Refreshed, {})
+          yield* announce
         }).pipe(locks.withLock(`catalux:${file}`))
 
       const refresh = Effect.fn("Catalux.refresh")(function* (force = false) {
         if (!url || disableFetch || (!force && (yield* isFresh))) return
-        yield* Effect.catchCause(refreshFrom(url, force), (cause) =>
-          Effect.logError("the model catalogue can't be refreshed", cause),
-        )
+        yield* orElseLog("the model catalogue can't be refreshed", { url }, undefined)(refreshFrom(url, force))
       })
 
       if (url && !disableFetch)

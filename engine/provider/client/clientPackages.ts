@@ -2,6 +2,7 @@
  * The packages that speak to providers. Each is loaded when a model first needs it: all of them together take longer than
  * the engine's start.
  */
+import { own } from "../own.ts"
 import type { MakeClient } from "./Client.ts"
 
 /** For every endpoint that speaks chat completions. */
@@ -47,11 +48,11 @@ export const onDemand = {
   "venice-ai-sdk-provider": "2.1.1",
 } as const satisfies Readonly<Record<string, string>>
 
-const versions: Readonly<Record<string, string>> = onDemand
-
 /** The package with its version, as the registry knows it. Nothing for a package that isn't one of ours. */
-export const knownSpec = (name: string): string | undefined =>
-  Object.hasOwn(versions, name) ? `${name}@${versions[name]}` : undefined
+export const knownSpec = (name: string): string | undefined => {
+  const version = own<string>(onDemand, name)
+  return version && `${name}@${version}`
+}
 
 export const loadBuiltIn = async (name: string): Promise<MakeClient | undefined> =>
-  Object.hasOwn(builtIn, name) ? ((await builtIn[name]!()) as MakeClient) : undefined
+  (await own(builtIn, name)?.()) as MakeClient | undefined

@@ -1,6 +1,7 @@
 /** Makes the client of a model's provider, once for the same settings. */
-import * as Hash from "../../foundation/lock/Hash.ts"
 import type { Variables } from "../../foundation/instance/Env.ts"
+import * as Hash from "../../foundation/lock/Hash.ts"
+import { conceal } from "../../foundation/log/secrets.ts"
 import { googleVertexAnthropicBaseURL } from "../loader/google.ts"
 import type * as ProviderV1 from "../ProviderV1.ts"
 import { InitError } from "../registryErrors.ts"
@@ -18,13 +19,15 @@ const fillIn = (address: string, values: Readonly<Record<string, string>>, envir
     .reduce((filled, [name, value]) => filled.replaceAll(`\${${name}}`, () => value), address)
     .replace(/\$\{([^}]+)\}/g, (placeholder, name: string) => environment[name] ?? placeholder)
 
-const vertexOptions = ({ providerID, api }: ProviderV1.Model, { fetch, ...options }: ClientOptions): ClientOptions => {
-  if (providerID !== "google-vertex") return { ...options, ...(fetch !== undefined && { fetch }) }
-  // The other packages log in by themselves.
-  const kept = { ...options, ...(fetch !== undefined && api.npm.includes(defaultPackage) && { fetch }) }
-  if (api.npm !== "@ai-sdk/google-vertex/anthropic" || options["baseURL"]) return kept
+const isCompatible = ({ api }: ProviderV1.Model) => api.npm.includes(defaultPackage)
+
+/** The loader's fetch logs in to Google. The other packages do that by themselves. */
+const vertexOptions = (model: ProviderV1.Model, options: ClientOptions): ClientOptions => {
+  if (isCompatible(model)) return options
+  const { fetch: _, ...others } = options
+  if (model.api.npm !== "@ai-sdk/google-vertex/anthropic" || options["baseURL"]) return others
   const baseURL = googleVertexAnthropicBaseURL(text(options["project"]), text(options["location"]))
-  return baseURL ? { ...kept, baseURL } : kept
+  return baseURL ? { ...others, baseURL } : others
 }
 
 const optionsFor = (
@@ -33,15 +36,16 @@ const optionsFor = (
   { varsLoaders }: RegistryState,
   environment: Variables,
 ): ClientOptions => {
-  const options = vertexOptions(model, provider.options)
+  const options = model.providerID === "google-vertex" ? vertexOptions(model, provider.options) : provider.options
   const address = text(options["baseURL"]) || model.api.url
   const values = (address && varsLoaders.get(model.providerID)?.(options)) || {}
-  const isCompatible = model.api.npm.includes(defaultPackage)
+  const apiKey = options["apiKey"] ?? provider.key
+  conceal(text(apiKey))
   return {
     ...options,
-    ...(isCompatible && options["includeUsage"] !== false && { includeUsage: true }),
+    ...(isCompatible(model) && options["includeUsage"] !== false && { includeUsage: true }),
     ...(address && { baseURL: fillIn(address, values, environment) }),
-    ...((options["apiKey"] ?? provider.key) !== undefined && { apiKey: options["apiKey"] ?? provider.key }),
+    ...(apiKey !== undefined && { apiKey }),
     headers: { ...(options["headers"] as object | undefined), ...model.headers },
   }
 }

@@ -5,6 +5,7 @@ import { InstallationVersion } from "../../foundation/environment/InstallationVe
 import type { Variables } from "../../foundation/instance/Env.ts"
 import type { ClientOptions } from "../client/Client.ts"
 import type { Install } from "../client/loadPackage.ts"
+import { own } from "../own.ts"
 import type * as ProviderV1 from "../ProviderV1.ts"
 import type { GetModel, GetValues } from "../registry/RegistryState.ts"
 
@@ -33,8 +34,7 @@ export interface Loaded {
 /** Prepares a provider that needs more than an address and a key. */
 export type Loader = (provider: ProviderV1.Info, surroundings: Surroundings) => Loaded | Promise<Loaded>
 
-export const credentialOf = (credentials: Auth.Credentials, id: string): Auth.Info | undefined =>
-  Object.hasOwn(credentials, id) ? credentials[id] : undefined
+export const credentialOf = (credentials: Auth.Credentials, id: string): Auth.Info | undefined => own(credentials, id)
 
 export const apiCredentialOf = (credentials: Auth.Credentials, id: string) => {
   const credential = credentialOf(credentials, id)
@@ -42,7 +42,7 @@ export const apiCredentialOf = (credentials: Auth.Credentials, id: string) => {
 }
 
 export const configuredOptions = ({ config }: Surroundings, id: string): ClientOptions =>
-  config.provider?.[id]?.options ?? {}
+  own(config.provider, id)?.options ?? {}
 
 export const textOf = (value: unknown): string | undefined => (typeof value === "string" && value ? value : undefined)
 

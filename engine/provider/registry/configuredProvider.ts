@@ -5,6 +5,7 @@ import type * as Catalux from "../catalog/CataluxDocument.ts"
 import { defaultPackage } from "../client/clientPackages.ts"
 import { deepMerge } from "../deepMerge.ts"
 import * as ModelV2 from "../ModelV2.ts"
+import { own } from "../own.ts"
 import type * as ProviderV1 from "../ProviderV1.ts"
 import * as ProviderV2 from "../ProviderV2.ts"
 import { variants } from "../transform/variants.ts"
@@ -108,8 +109,6 @@ const configuredModel = (
   return { ...record, variants: variantsOf(record, model, existing) }
 }
 
-const ownModel = (models: ProviderV1.Info["models"], id: string) => (Object.hasOwn(models, id) ? models[id] : undefined)
-
 export const configuredProvider = (
   id: string,
   provider: ConfiguredProvider,
@@ -119,7 +118,7 @@ export const configuredProvider = (
   const providerID = ProviderV2.ID.make(id)
   let models = record?.models ?? {}
   for (const [key, model] of Object.entries(provider.models ?? {})) {
-    const existing = ownModel(models, model.id ?? key)
+    const existing = own(models, model.id ?? key)
     models = { ...models, [key]: configuredModel(providerID, [key, model], { provider, published, existing }) }
   }
   return {

@@ -1,4 +1,5 @@
 /** Which models of a provider are offered in the end, and with which variants. */
+import { own } from "../own.ts"
 import type * as ProviderV1 from "../ProviderV1.ts"
 import { variants } from "../transform/variants.ts"
 import { type ConfiguredProvider, withConfiguredVariants } from "./configuredProvider.ts"
@@ -20,7 +21,7 @@ const isOffered = (
   [key, { status }]: readonly [string, ProviderV1.Model],
   { configured, enableExperimentalModels }: Wishes,
 ): boolean =>
-  !(Object.hasOwn(withoutTools, providerID) && withoutTools[providerID]?.includes(key)) &&
+  !own(withoutTools, providerID)?.includes(key) &&
   status !== "deprecated" &&
   (status !== "alpha" || enableExperimentalModels) &&
   !configured?.blacklist?.includes(key) &&
@@ -28,7 +29,7 @@ const isOffered = (
 
 const complete = (key: string, model: ProviderV1.Model, configured: ConfiguredProvider | undefined) => {
   const known = model.variants ?? variants(model)
-  const wishes = configured?.models?.[key]?.variants
+  const wishes = own(configured?.models, key)?.variants
   return {
     ...model,
     api: { ...model.api, id: model.api.id || model.id || key },

@@ -21,10 +21,11 @@ export const withCompleteModels = (provider: ProviderV1.Info): ProviderV1.Info =
 
 export const toPublicInfo = (provider: ProviderV1.Info): ProviderV1.Info => copy(withCompleteModels(provider))
 
+const isOpen = (name: string) => !isSecretName(name) && !/secret|access[-_]?key/i.test(name)
+
 /** For clients: neither the key nor anything in the options that opens a door. They see in `source` where a key is from. */
 export const toClientInfo = (provider: ProviderV1.Info): ProviderV1.Info => {
   const { key: _, options, ...rest } = withCompleteModels(provider)
-  const isOpen = (name: string) => !isSecretName(name)
   return {
     ...copy(rest),
     options: copy(options, isOpen),

@@ -26,7 +26,7 @@ export interface Machine {
   readonly credentials?: Auth.Credentials
   readonly env?: Env.Variables
   readonly plugins?: ReadonlyArray<Plugin.Hooks>
-  readonly catalogue?: Catalux.CataluxDocument
+  readonly catalogue?: Catalux.CataluxDocument | Effect.Effect<Catalux.CataluxDocument>
   /** The registry of packages can't be reached unless this says otherwise. */
   readonly install?: Npm.Interface["add"]
   readonly flags?: Partial<RuntimeFlags.Interface>
@@ -95,7 +95,10 @@ export const providerMachine = Effect.fnUntraced(function* ({
     ...(credentials ? [[Auth.node, Layer.succeed(Auth.Service, credentialsOf(credentials))] as const] : []),
     [
       Catalux.node,
-      Layer.succeed(Catalux.Service, { get: () => Effect.succeed(catalogue ?? {}), refresh: () => Effect.void }),
+      Layer.succeed(Catalux.Service, {
+        get: () => (Effect.isEffect(catalogue) ? catalogue : Effect.succeed(catalogue ?? {})),
+        refresh: () => Effect.void,
+      }),
     ],
   ]).pipe(Layer.provideMerge(Logger.layer([Logger.make((options) => void log.push(logLine(options)))])))
   const services = yield* Layer.buildWithScope(layer, yield* Scope.Scope)

@@ -1,5 +1,6 @@
 /** The options of a call that depend on the model and its client package. */
 import { deepMerge, isPlainRecord } from "../deepMerge.ts"
+import { own } from "../own.ts"
 import type * as ProviderV1 from "../ProviderV1.ts"
 import { isKimiFamily } from "./isKimiFamily.ts"
 import { sdkKey } from "./sdkKey.ts"
@@ -135,10 +136,10 @@ const SLUG_OVERRIDES: Readonly<Record<string, string>> = { amazon: "bedrock" }
 /** A gateway passes options on to the maker of the model, whose name stands before the slash. */
 const gatewayOptions = ({ id }: ProviderV1.ApiInfo, { gateway, ...others }: CallOptions): CallOptions => {
   const maker = id.includes("/") ? id.slice(0, id.indexOf("/")) : ""
-  const own = gateway === undefined ? {} : { gateway }
-  if (Object.keys(others).length === 0) return own
+  const forGateway = gateway === undefined ? {} : { gateway }
+  if (Object.keys(others).length === 0) return forGateway
   if (!maker) return { gateway: isPlainRecord(gateway) ? { ...gateway, ...others } : others }
-  return { ...own, [Object.hasOwn(SLUG_OVERRIDES, maker) ? SLUG_OVERRIDES[maker]! : maker]: others }
+  return { ...forGateway, [own(SLUG_OVERRIDES, maker) ?? maker]: others }
 }
 
 /** OpenAI's client sends options for reasoning only to models that it knows to reason. */
@@ -147,10 +148,21 @@ const withReasoning = (model: Model, given: CallOptions): CallOptions => {
   return reasons && (isOpenAI(model) || isAzure(model) || isMantle(model)) ? { ...given, forceReasoning: true } : given
 }
 
+const passesOptionsOn = isOneOf(
+  ...["@ai-sdk/openai-compatible", "@ai-sdk/togetherai", "@ai-sdk/vercel", "@openrouter/ai-sdk-provider"],
+)
+
+/** These packages send what they don't know as it is written, so it must bear the name that the provider knows. */
+const withWireNames = (model: Model, given: CallOptions): CallOptions => {
+  if (!passesOptionsOn(model) || !("promptCacheKey" in given)) return given
+  const { promptCacheKey, ...others } = given
+  return { ...others, prompt_cache_key: promptCacheKey }
+}
+
 /** The options of a call where its client package looks for them. */
 export const providerOptions = (model: Model, given: CallOptions): CallOptions => {
   const { providerID, api } = model
-  const wrapped = withReasoning(model, given)
+  const wrapped = withWireNames(model, withReasoning(model, given))
   if (api.npm === "@ai-sdk/gateway") return gatewayOptions(api, wrapped)
   if (isAzure(model)) return { openai: wrapped, azure: wrapped }
   const isCut = isCompatible(model) || isOpenAI(model) || isAnthropic(model)

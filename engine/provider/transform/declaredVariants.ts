@@ -1,5 +1,6 @@
 /** The levels of reasoning that the catalogue declares for a model. */
 import type { Model as CatalogueModel } from "../catalog/CataluxDocument.ts"
+import { own } from "../own.ts"
 import type * as ProviderV1 from "../ProviderV1.ts"
 import { anthropicAdaptiveEfforts, anthropicOpus45 } from "./efforts.ts"
 import { isKimiFamily } from "./isKimiFamily.ts"
@@ -104,8 +105,7 @@ const toggles: Readonly<Record<string, Variants>> = {
   "@ai-sdk/cohere": { none: { thinking: { type: "disabled" } }, high: { thinking: { type: "enabled" } } },
 }
 
-const control = <A>(table: Readonly<Record<string, A>>, { api }: Model): A | undefined =>
-  Object.hasOwn(table, api.npm) ? table[api.npm] : undefined
+const control = <A>(table: Readonly<Record<string, A>>, { api }: Model): A | undefined => own(table, api.npm)
 
 const present = (entries: ReadonlyArray<readonly [string, CallOptions | undefined]>): Variants =>
   Object.fromEntries(entries.filter((entry): entry is [string, CallOptions] => entry[1] !== undefined))

@@ -1,5 +1,6 @@
 /** Brings messages into the form that a provider and a family of models take. */
 import { isPlainRecord } from "../deepMerge.ts"
+import { own } from "../own.ts"
 import type * as ProviderV1 from "../ProviderV1.ts"
 import { type Message, type Messages, mapParts, type Part } from "./Message.ts"
 import { claudeToolCallId, mistralToolCallId, renameToolCalls } from "./toolCallIds.ts"
@@ -106,7 +107,7 @@ const refusesEmptyParts: Readonly<Record<string, string>> = {
 export const normalizeMessages = (given: Messages, model: Model): Messages => {
   const { api, capabilities } = model
   let messages: Messages = given.map(sanitize)
-  const key = Object.hasOwn(refusesEmptyParts, api.npm) ? refusesEmptyParts[api.npm] : undefined
+  const key = own(refusesEmptyParts, api.npm)
   if (key) messages = withoutEmptyParts(messages, key)
   if (api.id.includes("claude")) messages = renameToolCalls(messages, claudeToolCallId)
   if (isMistral(model)) return answerAfterTools(renameToolCalls(messages, mistralToolCallId))

@@ -17,6 +17,9 @@ export const outputLimitOf = (model: Limited): number => (model.limit.output > 0
 
 /** What a call asks for. `outputTokenMax` is the operator's own ceiling. */
 export const maxOutputTokens = (model: Limited, outputTokenMax?: number): number => {
-  if (model.limit.output > 0) return Math.min(model.limit.output, outputTokenMax ?? OUTPUT_TOKEN_MAX)
-  return outputTokenMax ?? guessOf(model)
+  const { context, output } = model.limit
+  if (output === 0) return outputTokenMax ?? guessOf(model)
+  // Some models read and write in one space. An answer that fills it leaves none for the question.
+  const most = context > 0 && output >= context ? Math.ceil(context / 2) : output
+  return Math.min(most, outputTokenMax ?? OUTPUT_TOKEN_MAX)
 }

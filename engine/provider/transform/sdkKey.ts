@@ -1,4 +1,6 @@
 /** The key under which each client package looks for its options. The others look under the provider's name. */
+import { own } from "../own.ts"
+
 const keys: Readonly<Record<string, string>> = {
   "@ai-sdk/github-copilot": "copilot",
   "@ai-sdk/azure": "azure",
@@ -25,4 +27,4 @@ const keys: Readonly<Record<string, string>> = {
   "ai-gateway-provider": "openaiCompatible",
 }
 
-export const sdkKey = (npm: string): string | undefined => (Object.hasOwn(keys, npm) ? keys[npm] : undefined)
+export const sdkKey = (npm: string): string | undefined => own(keys, npm)

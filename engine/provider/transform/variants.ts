@@ -1,4 +1,5 @@
 /** The levels of reasoning that a model has by its family and its client package, where the catalogue doesn't say. */
+import { own } from "../own.ts"
 import type * as ProviderV1 from "../ProviderV1.ts"
 import {
   anthropicAdaptiveEfforts,
@@ -180,9 +181,6 @@ const byPackage: Readonly<Record<string, Generate>> = {
   "@ai-sdk/groq": () => Shape.eachAs(["none", ...WIDELY_SUPPORTED_EFFORTS], Shape.plainEffort),
   "@quendral/sap-ai-provider-v2": (model) => wrapInSapModelParams(sapModels(model)),
 }
-
-const own = <A>(table: Readonly<Record<string, A>>, key: string): A | undefined =>
-  Object.hasOwn(table, key) ? table[key] : undefined
 
 /** What a family offers wherever it is served; nothing where that depends on the client package. */
 const byFamily: Generate = (model) => {

@@ -3,10 +3,7 @@ import { readFileSync } from "node:fs"
 import { fileURLToPath } from "node:url"
 import type { Model } from "../CataluxDocument.ts"
 
-export type Capabilities = Pick<
-  Model,
-  "reasoning" | "temperature" | "tool_call" | "attachment" | "modalities" | "reasoning_options"
->
+export type Capabilities = Omit<Model, "id" | "name" | "limit" | "cost">
 
 const declarationsOf = (name: string) =>
   readFileSync(fileURLToPath(import.meta.resolve(name)).replace(/\.js$/, ".d.ts"), "utf8")

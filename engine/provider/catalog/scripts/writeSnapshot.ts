@@ -77,9 +77,9 @@ const listed = (ids: ReadonlyArray<string>) =>
 const families: ReadonlyArray<readonly [RegExp, string]> = [
   [/^claude-(?:\d-)*([a-z]+)/, "claude-$1"],
   [/^gpt-[\d-]+o?-(mini|nano)\b/, "gpt-$1"],
-  [/^gemini-.*flash-lite/, "gemini-flash-lite"],
-  [/^gemini-.*flash(?!-image)/, "gemini-flash"],
-  [/^gemini-.*pro(?!-image)/, "gemini-pro"],
+  [/^gemini-[\d-]+flash-lite/, "gemini-flash-lite"],
+  [/^gemini-[\d-]+flash/, "gemini-flash"],
+  [/^gemini-[\d-]+pro/, "gemini-pro"],
 ]
 
 const familyOf = (name: string) => {
@@ -110,6 +110,12 @@ interface Source extends Omit<Provider, "models"> {
   readonly env: readonly [string] | readonly []
   readonly rows: ReadonlyArray<Row>
 }
+
+/** They refuse earlier answers without the reasoning that led to them. */
+const deepseek = ["deepseek-v4-pro", "deepseek-v4-flash", "deepseek-flash"].map((id): Row => [
+  id,
+  { tool_call: true, interleaved: "reasoning_content" },
+])
 
 const openrouter = [
   ...["openai/gpt-5.2", "openai/gpt-5.2-pro", "openai/gpt-5", "openai/gpt-5-mini", "openai/gpt-5-nano"],
@@ -176,7 +182,7 @@ const sources: ReadonlyArray<Source> = [
     env: ["DEEPSEEK_API_KEY"],
     api: "https://api.deepseek.com",
     npm: "@ai-sdk/openai-compatible",
-    rows: served("@ai-sdk/deepseek", "languageDefinitions"),
+    rows: deepseek,
   },
   {
     id: "alibaba",
