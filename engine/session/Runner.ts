@@ -52,6 +52,8 @@ export const make = <A, E>(scope: Scope.Scope, { onBusy, onIdle }: Options): Run
   let current: Task<A, E> | undefined
   let next: Work<A, E> | undefined
 
+  const rest = Effect.ignoreCause(onIdle, { log: true })
+
   const workOf = (effect: Effect.Effect<A, E>): Work<A, E> => ({ effect, done: Deferred.makeUnsafe() })
 
   const begin = Effect.fnUntraced(function* (kind: Task<A, E>["kind"], work: Work<A, E>, ready?: Latch.Latch) {
@@ -62,7 +64,7 @@ export const make = <A, E>(scope: Scope.Scope, { onBusy, onIdle }: Options): Run
     const fiber: Fiber.Fiber<void> = yield* Effect.forkIn(whole, scope, { uninterruptible: true })
     const task = { ...work, kind, ready, fiber, isCancelled: false }
     // A scope that is closed starts nothing any more.
-    if (fiber.pollUnsafe()) yield* Deferred.fail(work.done, new RunnerCancelled())
+    if (fiber.pollUnsafe()) yield* Effect.andThen(rest, Deferred.fail(work.done, new RunnerCancelled()))
     else current = task
     return task
   })
@@ -70,7 +72,7 @@ export const make = <A, E>(scope: Scope.Scope, { onBusy, onIdle }: Options): Run
   const goOn = Effect.suspend(() => {
     const queued = next
     current = next = undefined
-    return queued ? begin("run", queued) : Effect.ignoreCause(onIdle, { log: true })
+    return queued ? begin("run", queued) : rest
   })
 
   const finish = (exit: Exit.Exit<A, E>): Effect.Effect<void> =>
@@ -85,14 +87,15 @@ export const make = <A, E>(scope: Scope.Scope, { onBusy, onIdle }: Options): Run
 
   const stop = ({ fiber, ready }: Task<A, E>) => Effect.andThen(ready?.await ?? Effect.void, Fiber.interrupt(fiber))
 
-  const cancel = Effect.gen(function* () {
+  /** From here on nobody joins the work that goes on. Gives what is left to do. */
+  const giveUp = Effect.sync(() => {
     const [task, queued] = [current, next]
     next = undefined
     if (task) task.isCancelled = true
-    return Effect.gen(function* () {
-      if (task) yield* stop(task)
-      if (queued) yield* Deferred.fail(queued.done, new RunnerCancelled())
-    })
+    return Effect.andThen(
+      task ? stop(task) : Effect.void,
+      queued ? Deferred.fail(queued.done, new RunnerCancelled()) : Effect.void,
+    )
   })
 
   const joined = Effect.fnUntraced(function* (effect: Effect.Effect<A, E>) {
@@ -119,9 +122,12 @@ export const make = <A, E>(scope: Scope.Scope, { onBusy, onIdle }: Options): Run
           return yield* Effect.onInterrupt(restore(Deferred.await(task.done)), () => stop(task))
         }),
       ),
-    // Who asks for it can go, or be part of the work that ends here.
+    // Who asks for it can go away, or be part of the work that ends here.
     cancel: Effect.uninterruptibleMask((restore) =>
-      inOrder(cancel).pipe(Effect.flatMap(Effect.forkDetach), Effect.flatMap(Fiber.join), restore),
+      inOrder(giveUp).pipe(
+        Effect.flatMap(Effect.forkDetach),
+        Effect.flatMap((fiber) => Effect.asVoid(restore(Fiber.join(fiber)))),
+      ),
     ),
   }
 }

@@ -18,6 +18,7 @@ import { makeGlobalNode } from "../foundation/service/Node.ts"
 import { serviceUse } from "../foundation/service/serviceUse.ts"
 import type { FileDiff } from "../git/FileDiff.ts"
 import * as BackgroundJob from "./BackgroundJob.ts"
+import { cancelBackgroundJobs } from "./cancelBackgroundJobs.ts"
 import { forkedMessages } from "./forkedMessages.ts"
 import * as MessageHistory from "./message/MessageHistory.ts"
 import { newSession } from "./newSession.ts"
@@ -176,16 +177,9 @@ export const layer = Layer.effect(
         ),
     )
 
-    const cancelBackgroundJobs = Effect.fn("Session.cancelBackgroundJobs")(function* (sessionID: SessionID) {
-      const belongs = ({ id, metadata = {} }: BackgroundJob.Info) =>
-        [id, metadata["sessionId"], metadata["parentSessionId"]].includes(sessionID)
-      const running = (yield* jobs.list()).filter((job) => job.status === "running" && belongs(job))
-      yield* Effect.forEach(running, ({ id }) => jobs.cancel(id), { concurrency: "unbounded", discard: true })
-    })
-
     const remove: Interface["remove"] = Effect.fnUntraced(function* (sessionID) {
       const info = yield* get(sessionID)
-      if (yield* InstanceRef) yield* cancelBackgroundJobs(sessionID)
+      if (yield* InstanceRef) yield* cancelBackgroundJobs(jobs, sessionID)
       for (const child of yield* children(sessionID)) yield* remove(child.id)
       yield* Effect.uninterruptible(
         Effect.andThen(events.publish(SessionEvent.Deleted, { sessionID, info }), events.remove(sessionID)),

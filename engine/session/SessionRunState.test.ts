@@ -7,6 +7,7 @@ import { disposeInstance } from "../foundation/instance/instanceRegistry.ts"
 import { inDirectory, withEvents } from "../permission/testing/inDirectory.ts"
 import * as BackgroundJob from "./BackgroundJob.ts"
 import type { WithParts } from "./record/Message.ts"
+import { BusyError } from "./Session.ts"
 import * as SessionRunState from "./SessionRunState.ts"
 import * as SessionStatus from "./SessionStatus.ts"
 
@@ -54,7 +55,7 @@ layer(withEvents([SessionRunState.node, SessionStatus.node, BackgroundJob.node])
       const [first, second] = [work(log, "first"), work(log, "second")]
       const callers = [yield* run(first), yield* run(second)]
       assert.strictEqual((yield* Effect.flip(assertNotBusy(session))).sessionID, session)
-      assert.strictEqual((yield* Effect.flip(startShell(session, cancelled, second.effect)))._tag, "SessionBusyError")
+      assert.instanceOf(yield* Effect.flip(startShell(session, cancelled, second.effect)), BusyError)
       yield* Fiber.interrupt(yield* run(second))
       yield* first.finish
       assert.deepStrictEqual(yield* Fiber.joinAll(callers), [message("first"), message("first")])
@@ -80,14 +81,24 @@ layer(withEvents([SessionRunState.node, SessionStatus.node, BackgroundJob.node])
   it.effect("is busy until cancelled work has ended, and then answers what was asked meanwhile", () =>
     Effect.gen(function* () {
       const log: Array<string> = []
-      const [first, second] = [work(log, "first"), work(log, "second")]
-      const caller = yield* run(first)
-      const cancelling = yield* Effect.forkChild(cancel(session), { startImmediately: true })
+      const cleaned = yield* Deferred.make<void>()
+      const first = Effect.never.pipe(
+        Effect.ensuring(
+          Effect.andThen(
+            Deferred.await(cleaned),
+            Effect.sync(() => log.push("first ends")),
+          ),
+        ),
+      )
+      const caller = yield* fork(ensureRunning(session, cancelled, first))
+      const cancelling = yield* fork(cancel(session))
+      const second = work(log, "second")
       const later = yield* run(second)
       yield* second.finish
+      yield* Deferred.succeed(cleaned, undefined)
       assert.deepStrictEqual(yield* Fiber.joinAll([caller, later]), [message("cancelled"), message("second")])
       yield* Fiber.join(cancelling)
-      assert.deepStrictEqual(log, ["first begins", "first ends", "second begins", "second ends"])
+      assert.deepStrictEqual(log, ["first ends", "second begins", "second ends"])
     }).pipe(inDirectory),
   )
 
@@ -128,7 +139,7 @@ layer(withEvents([SessionRunState.node, SessionStatus.node, BackgroundJob.node])
   it.effect("can begin its next turn as soon as it says that it is idle", () =>
     Effect.gen(function* () {
       const log: Array<string> = []
-      const next = yield* Deferred.make<Fiber.Fiber<WithParts>>()
+      const next = yield* Deferred.make<Fiber.Fiber<unknown>>()
       const again = Effect.andThen(SessionStatus.use.set(session, { type: "busy" }), Effect.succeed(message("second")))
       const services = yield* Effect.context<SessionRunState.Service | SessionStatus.Service>()
       const stop = yield* EventV2Bridge.use.listen(({ type, data }) =>
@@ -136,7 +147,7 @@ layer(withEvents([SessionRunState.node, SessionStatus.node, BackgroundJob.node])
           log.push(type === "session.idle" ? type : data.status.type)
           if (log.length > 1) return
           const work = Effect.provideContext(again, services)
-          yield* Deferred.succeed(next, yield* Effect.forkDetach(ensureRunning(session, cancelled, work)))
+          yield* Deferred.succeed(next, yield* Effect.forkDetach(Effect.exit(ensureRunning(session, cancelled, work))))
         }).pipe(Effect.provideContext(services)),
       )
       yield* ensureRunning(session, cancelled, Effect.succeed(message("first")))

@@ -26,6 +26,11 @@ const explained = (error: PlatformError.PlatformError) =>
 
 type Handle = Spawner.ChildProcessHandle
 
+const ownStatus = new WeakMap<Handle, Handle["exitStatus"]>()
+
+/** How a program ended, at once: what it left in the background may hold its output open for ever. */
+export const exitStatusOf = (handle: Handle): Handle["exitStatus"] => ownStatus.get(handle) ?? handle.exitStatus
+
 /**
  * Holds the exit back until those who read the output have all of it: they usually stop reading once they know the exit
  * code.
@@ -47,7 +52,7 @@ const afterOutput = (handle: Handle): Handle => {
     )
   const delayed = <A>(exit: Effect.Effect<A, PlatformError.PlatformError>) =>
     Effect.exit(handle.exitStatus).pipe(Effect.andThen(idle.await), Effect.andThen(exit), Effect.mapError(explained))
-  return Spawner.makeHandle({
+  const held = Spawner.makeHandle({
     ...handle,
     stdout: counted(handle.stdout),
     stderr: counted(handle.stderr),
@@ -55,6 +60,8 @@ const afterOutput = (handle: Handle): Handle => {
     exitCode: delayed(handle.exitCode),
     exitStatus: delayed(handle.exitStatus),
   })
+  ownStatus.set(held, Effect.mapError(handle.exitStatus, explained))
+  return held
 }
 
 /** What a command left running in the background after it ended well may stay, such as a server that it started. */

@@ -6,10 +6,14 @@ import * as EventV2Bridge from "../../foundation/event/EventV2Bridge.ts"
 import { InstanceRef } from "../../foundation/instance/InstanceRef.ts"
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
 
-export const withEvents = <const Nodes extends ReadonlyArray<LayerNode.Any>>(nodes: Nodes) =>
+export const withEvents = <const Nodes extends ReadonlyArray<LayerNode.Any>>(
+  nodes: Nodes,
+  ...replacements: ReadonlyArray<LayerNode.Replacement>
+) =>
   LayerNode.compile(LayerNode.group([EventV2Bridge.node, ...nodes]), [
     [Database.node, Database.layerFromPath(":memory:")],
     [DurableEvents.node, DurableEvents.layerOf([])],
+    ...replacements,
   ])
 
 let directories = 0

@@ -26,7 +26,7 @@ export const instance: InstanceContext = {
 
 export const inInstance = Effect.provideService(InstanceRef, instance)
 
-const addProject = Database.Service.use(({ db }) =>
+export const addProject = Database.Service.use(({ db }) =>
   db
     .insert(ProjectTable)
     .values({ id: instance.project.id, worktree: AbsolutePath.make(instance.worktree), sandboxes: [] })
