@@ -1,0 +1,172 @@
+/** Reads a conversation and says what the loop does next: answer, do what was asked for besides, make room, or end. */
+import { Context, Effect, Layer, type Scope } from "effect"
+import * as Database from "../foundation/database/Database.ts"
+import { MessageID } from "../foundation/identifier/MessageID.ts"
+import * as InstanceState from "../foundation/instance/InstanceState.ts"
+import * as LayerNode from "../foundation/service/LayerNode.ts"
+import type { Model } from "../provider/ProviderV1.ts"
+import * as MessageV2 from "../session/MessageV2.ts"
+import type { Assistant, User, WithParts } from "../session/record/Message.ts"
+import type { SessionInfo } from "../session/record/SessionInfo.ts"
+import * as Session from "../session/Session.ts"
+import type { PromptOperations } from "../tool/PromptOperations.ts"
+import { assess, leftovers, type Situation } from "./assess.ts"
+import { prospects } from "./compaction/prospects.ts"
+import * as SessionCompaction from "./compaction/SessionCompaction.ts"
+import { messageTime } from "./messageTime.ts"
+import * as ModelStep from "./ModelStep.ts"
+import * as PromptChoices from "./PromptChoices.ts"
+import * as SessionReminders from "./SessionReminders.ts"
+import * as SessionTitle from "./SessionTitle.ts"
+import * as Subtasks from "./Subtasks.ts"
+import { withinTurn, withTurnRules } from "./turnRules.ts"
+
+/** One run of the loop. */
+export interface Run {
+  readonly session: SessionInfo
+  readonly toolChoice?: "required" | undefined
+  readonly promptOps: PromptOperations
+  /** How many steps it has made. */
+  step: number
+}
+
+/** Tells whether the loop goes on afterwards. */
+export type Work = () => Effect.Effect<boolean>
+
+export interface Interface {
+  /** To be called in turn. The work is done outside. */
+  readonly decide: (run: Run) => Effect.Effect<Work>
+}
+
+export class Service extends Context.Service<Service, Interface>()("@tessaret/NextStep") {}
+
+const end = Effect.fnUntraced(function* ({ info, parts }: WithParts) {
+  for (const { tool, callID } of leftovers(parts)) {
+    const facts = { "session.id": info.sessionID, messageID: info.id, tool, callID }
+    yield* Effect.logWarning("loop exit with orphaned interrupted tool", facts)
+  }
+  yield* Effect.logInfo("exiting loop", { "session.id": info.sessionID })
+  return false
+})
+
+/** What both kinds of further work begin with. */
+interface Step extends Situation {
+  readonly run: Run
+  readonly model: Model
+  readonly history: ReadonlyArray<WithParts>
+}
+
+export const layer = Layer.effect(
+  Service,
+  Effect.gen(function* () {
+    const database = yield* Database.Service
+    const sessions = yield* Session.Service
+    const choices = yield* PromptChoices.Service
+    const titles = yield* SessionTitle.Service
+    const subtasks = yield* Subtasks.Service
+    const compactions = yield* SessionCompaction.Service
+    const reminders = yield* SessionReminders.Service
+    const modelStep = yield* ModelStep.Service
+    const scope: Scope.Scope = yield* Effect.scope
+
+    const emptyAnswer = Effect.fnUntraced(function* (user: User, agent: string, model: Model) {
+      const { directory, worktree } = yield* InstanceState.context
+      return yield* sessions.updateMessage<Assistant>({
+        id: MessageID.ascending(),
+        parentID: user.id,
+        role: "assistant",
+        mode: agent,
+        agent,
+        variant: user.model.variant,
+        path: { cwd: directory, root: worktree },
+        cost: 0,
+        tokens: Session.EmptyTokens,
+        modelID: model.id,
+        providerID: model.providerID,
+        time: { created: messageTime() },
+        sessionID: user.sessionID,
+      })
+    })
+
+    const doTask = ({ run, user, model, history }: Step, task: NonNullable<Situation["task"]>) => {
+      const { session, promptOps } = run
+      if (task.type === "subtask") {
+        const input = { task, model, lastUser: user, session, history, promptOps: withinTurn(promptOps, user) }
+        return Effect.as(subtasks.run(input), true)
+      }
+      const { messageID: parentID, auto, overflow } = task
+      const input = { messages: history, parentID, sessionID: session.id, auto, overflow }
+      return Effect.map(compactions.process(input), (outcome) => outcome !== "stop")
+    }
+
+    /** The answers that left no room in the model's context. */
+    const fullAnswers = ({ history, model }: Step) =>
+      Effect.filter(
+        history.flatMap(({ info }) => (info.role === "assistant" && info.finish ? [info] : [])),
+        ({ tokens }) => compactions.isOverflow({ tokens, model }),
+      )
+
+    const answer = Effect.fnUntraced(function* (step: Step, compaction: ModelStep.Input["compaction"]) {
+      const { run, user, model, history } = step
+      const { session, toolChoice, promptOps } = run
+      const agent = yield* choices.agent(session.id, user.agent)
+      const input: ModelStep.Input = {
+        session: withTurnRules(session, user),
+        user,
+        agent,
+        model,
+        history: yield* reminders.apply({ messages: history, agent, session }),
+        answer: yield* emptyAnswer(user, agent.name, model),
+        step: run.step,
+        toolChoice,
+        compaction,
+        promptOps: withinTurn(promptOps, user),
+      }
+      return () => Effect.map(modelStep.run(input), (outcome) => outcome !== "break")
+    })
+
+    const decide = Effect.fnUntraced(function* (run: Run): Effect.fn.Return<Work> {
+      const { session } = run
+      const read = MessageV2.filterCompactedEffect(session.id)
+      const history = yield* Effect.provideService(read, Database.Service, database)
+      const situation = assess(history)
+      if (!situation) {
+        return yield* Effect.die(new Error("No user message found in stream. This should never happen."))
+      }
+      const { user, task, finished } = situation
+      if (situation.answer) return () => end(situation.answer!)
+
+      run.step++
+      if (run.step === 1) {
+        const title = titles.ensure({ session, model: user.model, history })
+        yield* title.pipe(Effect.ignoreCause, Effect.forkIn(scope))
+      }
+      const step = { ...situation, run, history, model: yield* choices.model(session.id, user.model) }
+      if (task) return () => doTask(step, task)
+
+      const full = yield* fullAnswers(step)
+      const compaction = prospects(history, (one) => full.includes(one))
+      if (!finished || finished.summary || !full.includes(finished) || !compaction.whenFull)
+        return yield* answer(step, compaction)
+      const request = { sessionID: session.id, agent: user.agent, model: user.model, auto: true }
+      return () => Effect.as(compactions.create(request), true)
+    })
+
+    return Service.of({ decide })
+  }),
+)
+
+export const node = LayerNode.make({
+  service: Service,
+  layer,
+  deps: [
+    Database.node,
+    Session.node,
+    PromptChoices.node,
+    SessionTitle.node,
+    Subtasks.node,
+    SessionCompaction.node,
+    SessionReminders.node,
+    ModelStep.node,
+  ],
+})

@@ -1,0 +1,29 @@
+import type { User, WithParts } from "../session/record/Message.ts"
+import type { Part } from "../session/record/Part.ts"
+
+/** What the user asked for first, with all that stands before it. */
+export interface Opening {
+  readonly user: User
+  readonly parts: ReadonlyArray<Part>
+  readonly messages: ReadonlyArray<WithParts>
+}
+
+const isOwn = (part: Part) => part.type !== "text" || part.synthetic !== true
+
+/** Only while the user has said nothing more: later, a title would speak of the first wish alone. */
+export const openingOf = (history: ReadonlyArray<WithParts>): Opening | undefined => {
+  const isReal = ({ info, parts }: WithParts) => info.role === "user" && parts.some(isOwn)
+  const index = history.findIndex(isReal)
+  const message = history[index]
+  if (message?.info.role !== "user" || history.slice(index + 1).some(isReal)) return undefined
+  return { user: message.info, parts: message.parts, messages: history.slice(0, index + 1) }
+}
+
+const LONGEST = 100
+
+/** The first line that a model says after it has thought. */
+export const titleIn = (answer: string): string | undefined => {
+  const lines = answer.replace(/<think>[\s\S]*?<\/think>\s*/g, "").split("\n")
+  const title = lines.map((line) => line.trim()).find((line) => line !== "")
+  return title && title.length > LONGEST ? `${title.slice(0, LONGEST - 3)}...` : title
+}
