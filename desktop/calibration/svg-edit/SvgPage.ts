@@ -10,7 +10,7 @@ const FORBIDDEN_ELEMENTS: ReadonlySet<string | null> = new Set(
   ),
 )
 
-const isTooLarge = (svg: string) => Buffer.byteLength(svg) > MAX_SVG_BYTES
+export const isTooLarge = (svg: string) => Buffer.byteLength(svg) > MAX_SVG_BYTES
 
 export const readPage = (svg: string): Document => {
   if (svg.trim() === "" || isTooLarge(svg)) throw new Error("SVG source is empty or too large")
@@ -37,13 +37,13 @@ export const writePage = (document: Document): string => {
 
 const validatePage = ({ doctype, documentElement: root }: Document) => {
   if (doctype) throw new Error("SVG document types are not allowed")
-  // The parser takes the namespace for granted, browsers don't.
-  const declaration = root?.prefix ? `xmlns:${root.prefix}` : "xmlns"
-  if (root?.localName !== "svg" || root.getAttribute(declaration) !== SVG_NAMESPACE) {
-    throw new Error("SVG source must have an SVG namespace root")
-  }
+  if (!isSvgRoot(root)) throw new Error("SVG source must have an SVG namespace root")
   for (const element of withDescendants(root)) validateElement(element)
 }
+
+/** The parser takes the namespace for granted, browsers don't. */
+export const isSvgRoot = (root: Element | null): root is Element =>
+  root?.localName === "svg" && root.getAttribute(root.prefix ? `xmlns:${root.prefix}` : "xmlns") === SVG_NAMESPACE
 
 const validateElement = ({ localName, attributes }: Element) => {
   if (FORBIDDEN_ELEMENTS.has(localName)) throw new Error(`SVG element ${localName} is not allowed`)

@@ -1,0 +1,68 @@
+import type { CalibrationTimelineEntry } from "@vantelo/contracts/calibration"
+
+interface OfVersion {
+  readonly id: string
+  readonly calibrationVersionId: string
+}
+
+/** What has happened to the deck, of each kind in the order in which it happened. */
+export interface CalibrationEvents {
+  readonly versions: readonly { readonly id: string; readonly source: string; readonly createdAt: string }[]
+  readonly proposals: readonly {
+    readonly id: string
+    readonly baseCalibrationVersionId: string
+    readonly status: string
+    readonly updatedAt: string
+  }[]
+  readonly evidence: readonly (OfVersion & { readonly category: string; readonly checkedAt: string })[]
+  readonly warningAcceptances: readonly (OfVersion & { readonly acceptedAt: string })[]
+  readonly confirmations: readonly (OfVersion & { readonly confirmedAt: string })[]
+}
+
+interface DeckExport {
+  readonly id: string
+  /** Missing for one that was made before the deck was calibrated. */
+  readonly calibrationVersionId?: string | undefined
+  readonly createdAt: string
+}
+
+const resolved: ReadonlySet<string> = new Set(["ACCEPTED", "REJECTED", "CANCELLED", "CONFLICTED"])
+
+const versionSummaries: Readonly<Record<string, string>> = { RESTORE: "restored", CHECKPOINT: "changed" }
+
+const entry = (
+  type: CalibrationTimelineEntry["type"],
+  summary: string,
+  occurredAt: string,
+  { id, calibrationVersionId }: { readonly id: string; readonly calibrationVersionId?: string | undefined },
+): CalibrationTimelineEntry => ({
+  id,
+  type,
+  ...(calibrationVersionId !== undefined && { calibrationVersionId }),
+  summary: `calibration.timeline.${summary}`,
+  occurredAt,
+})
+
+/** The newest first. */
+export const projectCalibrationTimeline = (
+  { versions, proposals, evidence, warningAcceptances, confirmations }: CalibrationEvents,
+  exports: readonly DeckExport[],
+): CalibrationTimelineEntry[] =>
+  [
+    ...versions.map(({ id, source, createdAt }) => {
+      const summary = `version.${versionSummaries[source] ?? "created"}`
+      return entry("VERSION_CREATED", summary, createdAt, { id, calibrationVersionId: id })
+    }),
+    ...proposals
+      .filter(({ status }) => resolved.has(status))
+      .map(({ id, baseCalibrationVersionId, status, updatedAt }) => {
+        const origin = { id, calibrationVersionId: baseCalibrationVersionId }
+        return entry("PROPOSAL_RESOLVED", `proposal.${status.toLowerCase()}`, updatedAt, origin)
+      }),
+    ...evidence
+      .filter(({ category }) => category === "FINAL_QUALITY")
+      .map((found) => entry("QUALITY_CHECKED", "quality.checked", found.checkedAt, found)),
+    ...warningAcceptances.map((found) => entry("WARNING_ACCEPTED", "warning.accepted", found.acceptedAt, found)),
+    ...confirmations.map((found) => entry("DELIVERY_CONFIRMED", "delivery.confirmed", found.confirmedAt, found)),
+    ...exports.map((found) => entry("EXPORTED", "exported", found.createdAt, found)),
+  ].toSorted((one, other) => Date.parse(other.occurredAt) - Date.parse(one.occurredAt))
