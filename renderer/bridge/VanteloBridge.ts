@@ -52,6 +52,19 @@ export interface VanteloWorkspaces {
   readonly loadQuickGeneration: (projectId: string) => Answer<Workspaces["quickLoad"]>
   readonly startQuickGeneration: (request: Request<Workspaces["quickStart"]>) => Answer<Workspaces["quickStart"]>
   readonly stopQuickGeneration: (request: Request<Workspaces["quickStop"]>) => Answer<Workspaces["quickStop"]>
+  readonly loadCalibration: (request: Request<Workspaces["calibrationLoad"]>) => Answer<Workspaces["calibrationLoad"]>
+  readonly executeCalibration: (
+    request: Request<Workspaces["calibrationExecute"]>,
+  ) => Answer<Workspaces["calibrationExecute"]>
+  readonly startCalibrationTask: (
+    request: Request<Workspaces["calibrationStart"]>,
+  ) => Answer<Workspaces["calibrationStart"]>
+  readonly startExportPresentation: (request: Request<Workspaces["exportStart"]>) => Answer<Workspaces["exportStart"]>
+  readonly loadExportTask: (request: Request<Workspaces["exportTask"]>) => Answer<Workspaces["exportTask"]>
+  readonly cancelExportTask: (request: Request<Workspaces["exportCancel"]>) => Answer<Workspaces["exportCancel"]>
+  readonly saveExportVersionAs: (request: Request<Workspaces["exportSaveAs"]>) => Answer<Workspaces["exportSaveAs"]>
+  readonly openExportVersion: (request: Request<Workspaces["exportOpen"]>) => Answer<Workspaces["exportOpen"]>
+  readonly revealExportVersion: (request: Request<Workspaces["exportReveal"]>) => Answer<Workspaces["exportReveal"]>
   readonly getRuntimeStatus: () => Answer<Workspaces["runtimeStatus"]>
   readonly runRuntimeSelfTest: () => Answer<Workspaces["runtimeSelfTest"]>
 }

@@ -55,6 +55,13 @@ const brief =
   "Q3 review for the board, 15 minutes. Revenue 48.4M, up 18% and ahead of plan; margin 41%. They decide whether we open the Shenzhen centre in Q1. Keep the tone plain."
 const running = (run) => ({ ...quick, run, brief })
 
+const deck = (calibration) => ({ ...open("project-00", "calibration"), calibration })
+/** The first element of its kind. */
+const selecting =
+  (kind) =>
+  async ({ press }) =>
+    press(kind)
+
 export const pictures = [
   ["shell-expanded", calibration],
   ["shell-collapsed", calibration, async ({ press }) => press("shell.sidebar.collapse")],
@@ -247,4 +254,17 @@ export const pictures = [
   ["quick-done", running("done")],
   ["quick-loading", { ...quick, silent: ["vanteloWorkspaces.loadQuickGeneration"] }],
   ["quick-load_error", { ...quick, failing: ["vanteloWorkspaces.loadQuickGeneration"] }],
+
+  ["calibration-text", deck(), selecting("calibration.element.text")],
+  ["calibration-text_narrow", deck(), selecting("calibration.element.text"), medium],
+  ["calibration-nothing", { ...deck(), page: 6 }],
+  ["calibration-proposal_running", deck("proposalRunning")],
+  ["calibration-proposal_ready", deck("proposalReady")],
+  ["calibration-proposal_ready_narrow", deck("proposalReady"), undefined, medium],
+  ["calibration-proposal_partial", deck("proposalPartial")],
+  ["calibration-proposal_conflicted", deck("proposalConflicted")],
+  ["calibration-exporting", deck("exporting")],
+  ["calibration-delivered", deck("delivered")],
+  ["calibration-loading", { ...deck(), silent: ["vanteloWorkspaces.loadCalibration"] }],
+  ["calibration-error", { ...deck(), failing: ["vanteloWorkspaces.loadCalibration"] }],
 ]

@@ -11,6 +11,8 @@ import { VANTELO_WORKSPACE_IPC as workspaces } from "@vantelo/contracts/workspac
 import type { VanteloProjectWorkspaceView } from "@vantelo/contracts/workspaceView"
 import type { VanteloBridge } from "../bridge/VanteloBridge.ts"
 import { answering } from "./answering.ts"
+import { exampleCalibration } from "./exampleCalibration.ts"
+import type { ExampleCalibrationState } from "./exampleCalibrationStates.ts"
 import { exampleProjects } from "./exampleProjects.ts"
 import { exampleQuickGeneration } from "./exampleQuickGeneration.ts"
 import type { ExampleRun } from "./exampleRuns.ts"
@@ -28,6 +30,10 @@ export interface ExampleWorld {
   language: string | null
   /** Where the quick generation of every project stands. */
   run: ExampleRun | undefined
+  /** Where the calibration of every deck stands. */
+  calibration: ExampleCalibrationState | undefined
+  /** Whether its slides are written in Chinese. */
+  chinese: boolean
 }
 
 const views = {
@@ -123,6 +129,7 @@ const workspaceArea = (world: ExampleWorld): VanteloBridge["vanteloWorkspaces"] 
   }))
   return {
     ...exampleQuickGeneration(world.run),
+    ...exampleCalibration(world.chinese, world.calibration),
     getRuntimeStatus: () => status({}),
     runRuntimeSelfTest: () => selfTest({}),
   }
@@ -155,6 +162,8 @@ export const createExampleBridge = (
     drafts: [],
     language: null,
     run: undefined,
+    calibration: undefined,
+    chinese: false,
     ...start,
   }
   return {

@@ -3,6 +3,7 @@ import type { UserTemplateStatus } from "@vantelo/contracts/userTemplateDraft"
 import { keepBrief } from "../pages/quick/storedBrief.ts"
 import { createExampleBridge, type ExampleWorld } from "./exampleBridge.ts"
 import { exampleDraft } from "./exampleDraft.ts"
+import { exampleCalibrationStates } from "./exampleCalibrationStates.ts"
 import { exampleProjects } from "./exampleProjects.ts"
 import { exampleRuns } from "./exampleRuns.ts"
 import { exampleRuntimes } from "./exampleSettings.ts"
@@ -17,6 +18,7 @@ interface ExampleRequest {
   readonly draft?: UserTemplateStatus
   /** Where the quick generation stands. */
   readonly run?: keyof ReturnType<typeof exampleRuns>
+  readonly calibration?: keyof ReturnType<typeof exampleCalibrationStates>
   /** What somebody has written for the open project. */
   readonly brief?: string
   /** For the first projects. */
@@ -38,6 +40,8 @@ const api = createExampleBridge({
   drafts: request.draft ? [exampleDraft(request.draft)] : [],
   ...(request.unconfigured && { model: undefined }),
   ...(request.run && { run: exampleRuns(chinese)[request.run] }),
+  chinese,
+  ...(request.calibration && { calibration: exampleCalibrationStates(chinese)[request.calibration] }),
   ...request.world,
 })
 if (request.brief && api.world.active) keepBrief(api.world.active.projectId, request.brief)

@@ -1,0 +1,55 @@
+import { For } from "solid-js"
+import type { EditableSvgElement } from "@vantelo/contracts/slideEditing"
+import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { flag } from "../../session-ui/kit/flag.ts"
+import type { Calibration } from "./createCalibration.ts"
+
+interface CalibrationCanvasProps {
+  readonly calibration: Calibration
+  readonly previewUrl: string
+  readonly disabled: boolean
+  readonly t: VanteloTranslator
+}
+
+const directions: Readonly<Record<string, readonly [number, number]>> = {
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+}
+
+/**
+ * The slide as it will be exported, with something to click on over every element that can be changed. These follow at
+ * once, the picture when the change is stored; they are kept by element, so that the arrow keys keep their hold.
+ */
+export function CalibrationCanvas(props: CalibrationCanvasProps) {
+  const move = (event: KeyboardEvent, { id }: EditableSvgElement) => {
+    const direction = directions[event.key]
+    if (!direction || props.disabled || event.ctrlKey || event.metaKey || event.altKey) return
+    event.preventDefault()
+    const step = event.shiftKey ? 10 : 1
+    props.calibration.change({ kind: "MOVE", elementId: id, dx: direction[0] * step, dy: direction[1] * step })
+  }
+  return (
+    <div class="canvas">
+      <img src={props.previewUrl} alt={props.t("calibration.canvas")} draggable="false" />
+      <For each={props.calibration.elements()} keyed={(element) => element.id}>
+        {(element) => (
+          <button
+            type="button"
+            class="target"
+            data-x={element().x}
+            data-y={element().y}
+            data-width={element().width}
+            data-height={element().height}
+            aria-label={props.t(`calibration.element.${element().kind}`)}
+            aria-pressed={flag(element().id === props.calibration.selectedElement()?.id)}
+            disabled={props.disabled}
+            onClick={() => props.calibration.select(element().id)}
+            onKeyDown={(event) => move(event, element())}
+          />
+        )}
+      </For>
+    </div>
+  )
+}

@@ -1,0 +1,143 @@
+import { For, Show } from "solid-js"
+import type { VanteloExportTask } from "@vantelo/contracts/export"
+import { fillText } from "../../localisation/fillText.ts"
+import { translateRecordKey, type TranslationKey } from "../../localisation/VanteloTranslator.ts"
+import { IconButton } from "../../session-ui/kit/IconButton.tsx"
+import { Notice } from "../../session-ui/kit/Notice.tsx"
+import { isPendingProposal } from "./calibrationTexts.ts"
+import type { CalibrationView } from "./CalibrationView.ts"
+
+interface CalibrationHistoryPanelProps extends CalibrationView {
+  readonly disabled: boolean
+}
+
+/** The way out of the page, and the way back to earlier versions. */
+export function CalibrationHistoryPanel(props: CalibrationHistoryPanelProps) {
+  const unavailable = () => props.disabled || props.calibration.historyBusy()
+  const exported = () => props.workspace.readiness.state === "EXPORTED"
+  return (
+    <section class="panel__section history">
+      <h2>{props.t("calibration.history.title")}</h2>
+      <Show when={props.calibration.historyFailed()}>
+        <Notice tone="danger">{props.t("calibration.history.actionFailed")}</Notice>
+      </Show>
+      <button
+        type="button"
+        class="button button--primary"
+        disabled={unavailable() || isPendingProposal(props.workspace.proposal) || exported()}
+        onClick={() => void props.calibration.exportDeck()}
+      >
+        {props.t("calibration.export.action")}
+      </button>
+      <Show when={exported()}>
+        <p class="field__hint">{props.t("calibration.export.alreadyExported")}</p>
+      </Show>
+      <Show when={props.calibration.exportTask()}>{(task) => <ExportProgress {...props} task={task()} />}</Show>
+      <Timeline {...props} disabled={unavailable()} />
+      <Show
+        when={props.workspace.exports.length > 0}
+        fallback={<p class="field__hint">{props.t("calibration.export.empty")}</p>}
+      >
+        <ExportVersions {...props} disabled={unavailable()} />
+      </Show>
+    </section>
+  )
+}
+
+const dateAndTime = (time: string) => new Date(time).toLocaleString()
+
+function Timeline(props: CalibrationHistoryPanelProps) {
+  const earlierVersion = (entry: (typeof props.workspace.timeline)[number]) =>
+    entry.type === "VERSION_CREATED" && entry.calibrationVersionId !== props.workspace.calibrationVersion.id
+      ? entry.calibrationVersionId
+      : undefined
+  return (
+    <ol class="timeline">
+      <For each={props.workspace.timeline}>
+        {(entry) => (
+          <li data-type={entry.type}>
+            <span>{translateRecordKey(props.t, entry.summary)}</span>
+            <time datetime={entry.occurredAt}>{dateAndTime(entry.occurredAt)}</time>
+            <Show when={earlierVersion(entry)}>
+              {(versionId) => (
+                <button
+                  type="button"
+                  class="button button--quiet"
+                  disabled={props.disabled}
+                  onClick={() => void props.calibration.restore(versionId())}
+                >
+                  {props.t("calibration.history.restore")}
+                </button>
+              )}
+            </Show>
+          </li>
+        )}
+      </For>
+    </ol>
+  )
+}
+
+const versionActions = [
+  ["open", "square-arrow-top-right"],
+  ["reveal", "folder"],
+  ["saveAs", "download"],
+] as const
+
+function ExportVersions(props: CalibrationHistoryPanelProps) {
+  return (
+    <ul class="exports">
+      <For each={props.workspace.exports}>
+        {({ id, version, legacySnapshot }) => (
+          <li>
+            <span>{fillText(props.t("calibration.export.version"), { version })}</span>
+            <Show when={legacySnapshot}>
+              <small>{props.t("calibration.export.legacy")}</small>
+            </Show>
+            <For each={versionActions}>
+              {([action, icon]) => (
+                <IconButton
+                  icon={icon}
+                  variant="ghost"
+                  aria-label={props.t(`calibration.export.${action}`)}
+                  disabled={props.disabled}
+                  onClick={() => void props.calibration.exportVersion(action, id)}
+                />
+              )}
+            </For>
+          </li>
+        )}
+      </For>
+    </ul>
+  )
+}
+
+const tones = { SAVED: "success", FAILED: "danger" } as const
+
+/** While it runs, its phase says more than its status. */
+const stageKey = ({ status, phase }: VanteloExportTask): TranslationKey =>
+  status === "RUNNING" && phase !== "FINISHED"
+    ? `calibration.export.task.${phase}`
+    : `calibration.export.task.${status === "RUNNING" ? "SAVED" : status}`
+
+function ExportProgress(props: CalibrationView & { readonly task: VanteloExportTask }) {
+  return (
+    <div
+      class="export-task"
+      role={props.task.status === "FAILED" ? "alert" : "status"}
+      data-tone={tones[props.task.status as keyof typeof tones]}
+    >
+      <p>{props.t(stageKey(props.task))}</p>
+      <Show when={props.task.canCancel}>
+        <button type="button" class="button" onClick={() => void props.calibration.cancelExport()}>
+          {props.t("calibration.export.task.cancel")}
+        </button>
+      </Show>
+      <progress
+        class="progress"
+        max={props.task.progress.totalSteps}
+        value={props.task.progress.completedSteps}
+        aria-label={props.t("calibration.export.task.progressLabel")}
+      />
+    </div>
+  )
+}

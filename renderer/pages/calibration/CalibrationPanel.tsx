@@ -1,0 +1,79 @@
+import { Show } from "solid-js"
+import type { DeliveryCalibrationWorkspace } from "@vantelo/contracts/calibration"
+import { translateRecordKey } from "../../localisation/VanteloTranslator.ts"
+import type { AgentThinkingSignal } from "../shared/AgentThinkingTracker.ts"
+import { CalibrationFields } from "./CalibrationFields.tsx"
+import { CalibrationHistoryPanel } from "./CalibrationHistoryPanel.tsx"
+import { CalibrationProposalPanel } from "./CalibrationProposalPanel.tsx"
+import type { CalibrationView } from "./CalibrationView.ts"
+
+interface CalibrationPanelProps extends CalibrationView {
+  readonly thinking: AgentThinkingSignal | undefined
+  readonly preserveText: boolean
+}
+
+/** From the next step down to the values of the selected element, which stay in view while the rest scrolls. */
+export function CalibrationPanel(props: CalibrationPanelProps) {
+  const disabled = () => props.calibration.busy() || props.calibration.saveState() === "unsafe"
+  const element = () => props.calibration.selectedElement()
+  return (
+    <aside class="panel" aria-label={props.t("calibration.panel")}>
+      <div class="panel__scroll">
+        <ReviewQueue {...props} />
+        <CalibrationProposalPanel {...props} disabled={disabled()} />
+        <CalibrationHistoryPanel {...props} disabled={disabled()} />
+      </div>
+      <section class={["panel__section panel__adjust", { panel__line: !element() }]}>
+        <h2>{props.t("calibration.quickAdjust")}</h2>
+        <Show when={props.workspace.editing} fallback={<p>{props.t("calibration.noDirectEdit")}</p>}>
+          {(editing) => (
+            <Show when={element()} fallback={<p>{props.t("calibration.selectElement")}</p>}>
+              {(selected) => (
+                <CalibrationFields
+                  element={selected()}
+                  images={editing().imageResources}
+                  disabled={disabled()}
+                  removable={props.calibration.canRemove(selected())}
+                  preserveText={props.preserveText}
+                  t={props.t}
+                  onChange={props.calibration.change}
+                />
+              )}
+            </Show>
+          )}
+        </Show>
+      </section>
+    </aside>
+  )
+}
+
+type QueueItem = DeliveryCalibrationWorkspace["queue"][number]
+
+const tones: Readonly<Record<QueueItem["kind"], string>> = {
+  BLOCKING_ISSUE: "danger",
+  PROPOSAL: "warning",
+  WARNING: "warning",
+  REVIEW_CONFIRM: "neutral",
+  EXPORT: "success",
+}
+
+/** One thing at a time: the most urgent. */
+const activeCalibrationQueue = ({ queue }: DeliveryCalibrationWorkspace): QueueItem | undefined =>
+  queue.toSorted((one, other) => one.priority - other.priority)[0]
+
+function ReviewQueue(props: CalibrationView) {
+  const item = () => activeCalibrationQueue(props.workspace)
+  return (
+    <section class="panel__section panel__line" data-tone={tones[item()?.kind ?? "REVIEW_CONFIRM"]}>
+      <h2>{props.t("calibration.queue")}</h2>
+      <Show when={item()} fallback={<p>{props.t("calibration.queue.empty")}</p>}>
+        {(next) => (
+          <>
+            <strong>{translateRecordKey(props.t, next().title)}</strong>
+            <p>{translateRecordKey(props.t, next().recommendedAction)}</p>
+          </>
+        )}
+      </Show>
+    </section>
+  )
+}

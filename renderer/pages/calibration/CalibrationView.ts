@@ -1,0 +1,10 @@
+import type { DeliveryCalibrationWorkspace } from "@vantelo/contracts/calibration"
+import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import type { Calibration } from "./createCalibration.ts"
+
+/** What every part of the page is given. */
+export interface CalibrationView {
+  readonly calibration: Calibration
+  readonly workspace: DeliveryCalibrationWorkspace
+  readonly t: VanteloTranslator
+}

@@ -1,0 +1,152 @@
+import { createSignal, onSettled, Show, untrack } from "solid-js"
+import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { flag } from "../../session-ui/kit/flag.ts"
+import { Icon } from "../../session-ui/kit/Icon.tsx"
+import { Notice } from "../../session-ui/kit/Notice.tsx"
+import type { AgentThinkingTracker } from "../shared/AgentThinkingTracker.ts"
+import type { DeliveryCalibrationUiService } from "../shared/deliveryCalibrationUiService.ts"
+import { attachCalibrationWindowEvents } from "./attachCalibrationWindowEvents.ts"
+import { CalibrationCanvas } from "./CalibrationCanvas.tsx"
+import { CalibrationPanel } from "./CalibrationPanel.tsx"
+import { CalibrationStrip } from "./CalibrationStrip.tsx"
+import { isPendingProposal } from "./calibrationTexts.ts"
+import { CalibrationToolbar } from "./CalibrationToolbar.tsx"
+import type { CalibrationView } from "./CalibrationView.ts"
+import { createCalibration } from "./createCalibration.ts"
+
+export interface DeliveryCalibrationPageProps {
+  readonly projectId: string
+  readonly service: DeliveryCalibrationUiService
+  readonly thinking: AgentThinkingTracker
+  readonly t: VanteloTranslator
+  /** The words of a beautified deck stay as they are. */
+  readonly preserveText: boolean
+  readonly onUnsafeChange: (unsafe: boolean) => void
+}
+
+/** The last stop before delivery: every slide in turn, changed by hand or on request, then exported. */
+export function DeliveryCalibrationPage(props: DeliveryCalibrationPageProps) {
+  const calibration = untrack(() =>
+    createCalibration({
+      projectId: props.projectId,
+      service: props.service,
+      preserveText: props.preserveText,
+      onUnsafeChange: props.onUnsafeChange,
+    }),
+  )
+  onSettled(() => attachCalibrationWindowEvents(calibration))
+  return (
+    <Show
+      when={calibration.workspace()}
+      fallback={<CalibrationState failed={calibration.failed()} t={props.t} onReload={() => void calibration.load()} />}
+    >
+      {(workspace) => (
+        <CalibrationLayout
+          calibration={calibration}
+          workspace={workspace()}
+          t={props.t}
+          thinking={props.thinking}
+          preserveText={props.preserveText}
+        />
+      )}
+    </Show>
+  )
+}
+
+interface CalibrationLayoutProps extends CalibrationView {
+  readonly thinking: AgentThinkingTracker
+  readonly preserveText: boolean
+}
+
+function CalibrationLayout(props: CalibrationLayoutProps) {
+  const [zoom, setZoom] = createSignal(1)
+  const page = () => {
+    const { pages, focus } = props.workspace
+    return pages.find(({ id }) => id === focus.pageId) ?? pages[0]
+  }
+  const unsafe = () => props.calibration.saveState() === "unsafe"
+  const canvas = () => props.workspace.editing?.document.canvas
+  return (
+    <div class="calibration" data-proposal={isPendingProposal(props.workspace.proposal) ? "pending" : undefined}>
+      <CalibrationToolbar {...props} zoom={zoom()} onZoom={setZoom} />
+      <Show when={unsafe() || props.calibration.actionFailed()}>
+        <CalibrationNotices {...props} unsafe={unsafe()} />
+      </Show>
+      <CalibrationStrip
+        pages={props.workspace.pages}
+        active={page()?.id ?? ""}
+        disabled={unsafe()}
+        t={props.t}
+        onPage={props.calibration.selectPage}
+      />
+      <section class="stage" aria-label={props.t("calibration.canvas")} aria-busy={flag(props.calibration.busy())}>
+        <div class="stage__slide" data-zoom={zoom()} data-width={canvas()?.width} data-height={canvas()?.height}>
+          <Show when={page()?.previewUrl}>
+            {(url) => (
+              <Show
+                when={props.workspace.editing}
+                fallback={<img class="canvas" src={url()} alt={props.t("calibration.canvas")} draggable="false" />}
+              >
+                <CalibrationCanvas
+                  calibration={props.calibration}
+                  previewUrl={url()}
+                  disabled={props.calibration.busy()}
+                  t={props.t}
+                />
+              </Show>
+            )}
+          </Show>
+        </div>
+      </section>
+      <CalibrationPanel {...props} thinking={props.thinking.signal()} />
+    </div>
+  )
+}
+
+function CalibrationNotices(props: CalibrationView & { readonly unsafe: boolean }) {
+  return (
+    <div class="calibration__notices">
+      <Show when={props.unsafe}>
+        <Notice tone="danger">
+          <p>
+            <strong>{props.t("calibration.save.unsafe")}</strong> {props.t("calibration.save.unsafeDetail")}
+          </p>
+          <button type="button" class="button" onClick={() => void props.calibration.history("RETRY_DRAFT_SAVE")}>
+            {props.t("calibration.save.retry")}
+          </button>
+        </Notice>
+      </Show>
+      <Show when={props.calibration.actionFailed()}>
+        <Notice tone="danger">{props.t("calibration.action.failed")}</Notice>
+      </Show>
+    </div>
+  )
+}
+
+interface CalibrationStateProps {
+  readonly failed: boolean
+  readonly t: VanteloTranslator
+  readonly onReload: () => void
+}
+
+function CalibrationState(props: CalibrationStateProps) {
+  return (
+    <div
+      class="empty calibration__state"
+      role={props.failed ? "alert" : "status"}
+      data-tone={props.failed ? "danger" : undefined}
+    >
+      <span class="empty__slide">
+        <Icon name={props.failed ? "warning" : "slides"} />
+      </span>
+      <p class={props.failed ? "empty__title" : "waiting"}>
+        {props.t(props.failed ? "calibration.loadError" : "calibration.loading")}
+      </p>
+      <Show when={props.failed}>
+        <button type="button" class="button" onClick={() => props.onReload()}>
+          {props.t("calibration.retry")}
+        </button>
+      </Show>
+    </div>
+  )
+}

@@ -1,0 +1,75 @@
+import { createSignal, type Accessor } from "solid-js"
+import type { VanteloExportTask } from "@vantelo/contracts/export"
+import type { DeliveryCalibrationUiService } from "../shared/deliveryCalibrationUiService.ts"
+
+export type ExportOutcome = "SAVED" | "CANCELLED"
+
+export interface CalibrationExportTaskController {
+  readonly task: Accessor<VanteloExportTask | undefined>
+  readonly busy: Accessor<boolean>
+  readonly start: (projectRevision: number, calibrationVersionId: string) => Promise<ExportOutcome>
+  /** Follows an export that was started earlier; answers nothing when none is under way. */
+  readonly resume: () => Promise<ExportOutcome | undefined>
+  readonly cancel: () => Promise<void>
+  readonly dispose: () => void
+}
+
+const isActive = ({ status }: VanteloExportTask) => status === "RUNNING" || status === "CANCELLING"
+
+export const createCalibrationExportTaskController = (
+  service: DeliveryCalibrationUiService,
+  projectId: string,
+  pause = 500,
+): CalibrationExportTaskController => {
+  const [task, setTask] = createSignal<VanteloExportTask>()
+  const [busy, setBusy] = createSignal(false)
+  let current: VanteloExportTask | undefined
+  let tracking: Promise<ExportOutcome> | undefined
+  let disposed = false
+
+  const show = (next: VanteloExportTask) => {
+    current = next
+    setTask(() => next)
+  }
+  const follow = async (): Promise<ExportOutcome> => {
+    while (current && isActive(current)) {
+      await new Promise((later) => setTimeout(later, pause))
+      if (disposed) return "CANCELLED"
+      const next = await service.loadExportTask(projectId)
+      if (!next) throw new Error("The application knows nothing of this export any more")
+      show(next)
+    }
+    if (current?.status === "SAVED" || current?.status === "CANCELLED") return current.status
+    throw new Error("The export failed")
+  }
+  const track = (begin: Promise<VanteloExportTask | undefined>) => {
+    const run = async () => {
+      try {
+        const first = await begin
+        if (first) show(first)
+        return await follow()
+      } finally {
+        tracking = undefined
+        setBusy(false)
+      }
+    }
+    setBusy(true)
+    return (tracking = run())
+  }
+  return {
+    task,
+    busy,
+    start: (projectRevision, calibrationVersionId) =>
+      tracking ?? track(service.startExport(projectId, projectRevision, calibrationVersionId)),
+    async resume() {
+      if (tracking) return tracking
+      const left = await service.loadExportTask(projectId)
+      if (tracking) return tracking
+      return left && isActive(left) ? track(Promise.resolve(left)) : undefined
+    },
+    async cancel() {
+      if (current?.canCancel) show(await service.cancelExport(projectId))
+    },
+    dispose: () => void (disposed = true),
+  }
+}
