@@ -343,7 +343,8 @@ export const deliveryCalibrationWorkspaceSchema = z.strictObject({
   }),
   calibrationVersion: workspaceVersion,
   readiness: deliveryReadinessSchema,
-  pages: z.array(workspacePage).max(40),
+  /** Beautified decks are longer than generated ones. */
+  pages: z.array(workspacePage).max(200),
   queue: z.array(queueItem),
   focus: calibrationFocusSchema,
   editing: editingContext.optional(),

@@ -28,18 +28,3 @@ const realPath = (path: string) => {
     return path
   }
 }
-
-const queues = new Map<string, Promise<unknown>>()
-
-/** The model may call several tools at once. On one project they run one after another, in the order of the calls. */
-export const inTurn = <Result>(directory: string, work: () => Promise<Result>): Promise<Result> => {
-  const before = queues.get(directory) ?? Promise.resolve()
-  const result = before.then(work, work)
-  const settled = result.then(
-    () => {},
-    () => {},
-  )
-  queues.set(directory, settled)
-  void settled.then(() => queues.get(directory) === settled && queues.delete(directory))
-  return result
-}

@@ -1,10 +1,11 @@
 import type { ExportVersion } from "@vantelo/contracts/export"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import { inTurn } from "@vantelo/desktop/lifecycle/project/inTurn"
 import type { ExportToolResult } from "@vantelo/desktop/lifecycle/tools/toolResults"
 import { LocalExportPersistence } from "@vantelo/desktop/storage/exports/LocalExportPersistence"
 import { SqliteExportHistoryPersistence } from "@vantelo/desktop/storage/exports/SqliteExportHistoryPersistence"
 import * as z from "zod"
-import { boundProject, inTurn } from "../boundProject.ts"
+import { boundProject } from "../boundProject.ts"
 import { type PluginOptions, type PluginServices, pluginServices } from "../PluginServices.ts"
 import { answer, defineTool, type ToolContext } from "../Tool.ts"
 

@@ -5,16 +5,17 @@ import { text, trimmedText } from "@vantelo/contracts/conventions"
 import { SLIDE_PAGE_ROLE_VALUES, type SlidePageRole } from "@vantelo/contracts/generatedSlide"
 import type { ProjectEvent, ProjectSnapshot } from "@vantelo/contracts/project"
 import { QUICK_GENERATION_MAX_PAGE_COUNT, QUICK_GENERATION_MIN_PAGE_COUNT } from "@vantelo/contracts/quickGeneration"
+import { inTurn } from "@vantelo/desktop/lifecycle/project/inTurn"
 import { statusEvent } from "@vantelo/desktop/lifecycle/project/projectEvents"
 import { transitionProject } from "@vantelo/desktop/lifecycle/project/projectTransition"
 import { PAGE_COMPATIBILITY } from "@vantelo/desktop/lifecycle/tools/presentationTools"
 import type { PageSaveResult } from "@vantelo/desktop/lifecycle/tools/toolResults"
 import { canonicalizeSvg } from "@vantelo/desktop/runtime/svg/canonicalizeSvg"
+import { fontMetricsIn } from "@vantelo/desktop/runtime/svg/fontMetricsIn"
 import { imageSize } from "@vantelo/desktop/runtime/svg/imageSize"
 import { parseSvg, svgText } from "@vantelo/desktop/runtime/svg/SvgDocument"
-import type { FontMetrics } from "@vantelo/desktop/runtime/svg/TextWidths"
 import * as z from "zod"
-import { boundProject, inTurn } from "../boundProject.ts"
+import { boundProject } from "../boundProject.ts"
 import { pageGuide, type PluginOptions, type PluginServices, pluginServices } from "../PluginServices.ts"
 import { answer, defineTool, type ToolContext } from "../Tool.ts"
 import { adoptPictures } from "./adoptPictures.ts"
@@ -94,7 +95,7 @@ const acceptedPage = async (
   const { skillRoot } = await runtime.resolveRuntime(project)
   const canonical = compatible(() => {
     const sizeOf = (reference: string) => pictureSize(reference, project.projectPath)
-    return canonicalizeSvg(withRole(svg, pageType), { imageSize: sizeOf, metrics: metricsIn(skillRoot) })
+    return canonicalizeSvg(withRole(svg, pageType), { imageSize: sizeOf, metrics: fontMetricsIn(skillRoot) })
   })
   const { passed, issues } = await runtime.preflightPage(project, {
     svg: canonical,
@@ -120,15 +121,6 @@ const withRole = (svg: string, pageType: string) => {
   const root = document.documentElement!
   if (!root.getAttribute("data-pptx-page-role")) root.setAttribute("data-pptx-page-role", pageType)
   return svgText(document)
-}
-
-const tables = new Map<string, FontMetrics>()
-
-const metricsIn = (skillRoot: string): FontMetrics => {
-  const path = join(skillRoot, "scripts", "dazlib", "font_metrics.json")
-  const metrics = tables.get(path) ?? (JSON.parse(readFileSync(path, "utf8")) as FontMetrics)
-  tables.set(path, metrics)
-  return metrics
 }
 
 const pictureSize = (reference: string, projectPath: string) => {

@@ -35,7 +35,9 @@ export const listStoredEditorImageResources = async (
   project: Project,
 ): Promise<SlideImageResource[]> => {
   const rows = database
-    .prepare(`SELECT id, name, path FROM resources WHERE project_id = ? AND ${isAvailableImage} ORDER BY created_at, id`)
+    .prepare(
+      `SELECT id, name, path FROM resources WHERE project_id = ? AND ${isAvailableImage} ORDER BY created_at, id`,
+    )
     .all(project.id)
   if (rows.length === 0) return []
   const folder = await canonicalProjectFolder(project.projectPath)
@@ -86,7 +88,7 @@ const listedResource = async (folder: string, { id, name, path }: Row): Promise<
   }
   try {
     const { file, size } = await requireImageFile(folder, validateImagePath(path))
-    if (size > MAX_IMAGE_PREVIEW_BYTES) return { id, name }
+    if (size === 0 || size > MAX_IMAGE_PREVIEW_BYTES) return { id, name }
     const mime = imageMimeType[extname(file).toLowerCase()]
     return { id, name, previewUrl: `data:${mime};base64,${await readFile(file, "base64")}` }
   } catch (failure) {

@@ -61,9 +61,13 @@ interface DeliveryFacts {
 export const calculateDeliveryReadiness = (facts: DeliveryFacts): DeliveryReadiness => {
   const { pendingProposal, alreadyExported, openErrorCount, unacceptedWarningCount } = facts
   const delivered = alreadyExported ? "EXPORTED" : "READY"
+  const blockers: DeliveryReadiness["blockers"] = []
+  if (pendingProposal) blockers.push("PROPOSAL_PENDING")
+  // The export would refuse the deck, but only after the user has chosen a place for it.
+  if (openErrorCount > 0) blockers.push("BLOCKING_ISSUES_PRESENT")
   return {
-    state: pendingProposal ? "NOT_READY" : delivered,
-    blockers: pendingProposal ? ["PROPOSAL_PENDING"] : [],
+    state: blockers.length > 0 ? "NOT_READY" : delivered,
+    blockers,
     openErrorCount,
     unacceptedWarningCount,
   }

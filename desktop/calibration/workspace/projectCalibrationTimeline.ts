@@ -10,7 +10,7 @@ export interface CalibrationEvents {
   readonly versions: readonly { readonly id: string; readonly source: string; readonly createdAt: string }[]
   readonly proposals: readonly {
     readonly id: string
-    readonly baseCalibrationVersionId: string
+    readonly baseVersionId: string
     readonly status: string
     readonly updatedAt: string
   }[]
@@ -55,8 +55,8 @@ export const projectCalibrationTimeline = (
     }),
     ...proposals
       .filter(({ status }) => resolved.has(status))
-      .map(({ id, baseCalibrationVersionId, status, updatedAt }) => {
-        const origin = { id, calibrationVersionId: baseCalibrationVersionId }
+      .map(({ id, baseVersionId, status, updatedAt }) => {
+        const origin = { id, calibrationVersionId: baseVersionId }
         return entry("PROPOSAL_RESOLVED", `proposal.${status.toLowerCase()}`, updatedAt, origin)
       }),
     ...evidence

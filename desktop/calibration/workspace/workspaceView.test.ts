@@ -20,10 +20,12 @@ it("puts errors before proposals and these before warnings; else the deck is rev
 })
 
 it("waits for proposals before the deck is ready", () => {
-  const facts = { openErrorCount: 1, unacceptedWarningCount: 2, pendingProposal: true, alreadyExported: true }
+  const facts = { openErrorCount: 0, unacceptedWarningCount: 2, pendingProposal: true, alreadyExported: true }
   expect(calculateDeliveryReadiness(facts)).toMatchObject({ state: "NOT_READY", blockers: ["PROPOSAL_PENDING"] })
   expect(calculateDeliveryReadiness({ ...facts, pendingProposal: false }).state).toBe("EXPORTED")
-  expect(calculateDeliveryReadiness({ ...facts, pendingProposal: false, alreadyExported: false }).state).toBe("READY")
+  const quiet = { ...facts, pendingProposal: false, alreadyExported: false }
+  expect(calculateDeliveryReadiness(quiet).state).toBe("READY")
+  expect(calculateDeliveryReadiness({ ...quiet, openErrorCount: 1 }).blockers).toEqual(["BLOCKING_ISSUES_PRESENT"])
 })
 
 it("says what is possible, and else why not", () => {
@@ -56,7 +58,7 @@ it("tells what happened, the newest first", () => {
     proposals: ["RUNNING", "CONFLICTED"].map((status) => ({
       id: status,
       status,
-      baseCalibrationVersionId: "v1",
+      baseVersionId: "v1",
       updatedAt: at(11),
     })),
     evidence: ["LOCAL_CHECK", "FINAL_QUALITY"].map((category) => ({

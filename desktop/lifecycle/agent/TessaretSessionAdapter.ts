@@ -124,7 +124,7 @@ export class TessaretSessionAdapter {
       ...(allowedTools && { tools: await this.toolOverrides(directory, allowedTools) }),
       ...(toolChoice && { toolChoice }),
       ...(variant !== undefined && { variant }),
-      parts: [{ type: "text", text: nonEmptyString.parse(text) }],
+      parts: [{ type: "text" as const, text: nonEmptyString.parse(text) }],
     }
     const submit = async () => {
       await this.#client(directory).session.promptAsync(request, { throwOnError: true })

@@ -1,4 +1,4 @@
-import { generatedSlideSchema, type GeneratedSlide } from "@vantelo/contracts/generatedSlide"
+import type { GeneratedSlide } from "@vantelo/contracts/generatedSlide"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import {
   countOf,
@@ -9,10 +9,10 @@ import {
 } from "@vantelo/contracts/quality"
 import { dualWrite, dualWriteRules } from "../dualWrite.ts"
 import { canonicalProjectFolder } from "../../files/paths.ts"
+import { slideTable } from "../pages/slideTable.ts"
 import type { ProductDatabase } from "../ProductDatabase.ts"
 import { isSameProject, requireProjectId } from "../projectIdentity.ts"
 import { hasOwnEvents, parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"
-import { recordTable } from "../recordTable.ts"
 import { requireRelations, type Relations } from "../requireRelations.ts"
 import { isIssueOfItsSlide, issueTable, runTable } from "./qualityTables.ts"
 
@@ -28,18 +28,6 @@ interface QualityBundle {
   readonly run: QualityRun
   readonly issues: readonly QualityCenterIssue[]
 }
-
-const slideTable = recordTable("slides", generatedSlideSchema, {
-  id: "id",
-  project_id: "projectId",
-  page_key: "pageKey",
-  page_index: "pageIndex",
-  page_type: "pageType",
-  status: "status",
-  svg_source_path: "svgSourcePath",
-  created_at: "createdAt",
-  updated_at: "updatedAt",
-})
 
 /** Saves the states of a quality check, and in the end its result. */
 export class LocalQualityCheckPersistence {

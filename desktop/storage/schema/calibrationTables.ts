@@ -72,6 +72,7 @@ CREATE TABLE check_evidence (
   current INTEGER NOT NULL,
   checked_at TEXT NOT NULL
 );
+CREATE INDEX idx_check_evidence_version ON check_evidence (project_id, calibration_version_id);
 CREATE TABLE warning_acceptances (
   id TEXT PRIMARY KEY,
   project_id TEXT NOT NULL REFERENCES projects (id),

@@ -1,0 +1,76 @@
+import type { ProductDatabase, Row } from "../../storage/ProductDatabase.ts"
+import { recordTable } from "../../storage/recordTable.ts"
+import { requireRelations, type Relations } from "../../storage/requireRelations.ts"
+import { unchecked } from "./partTable.ts"
+import { isDigest, isTimestamp, requireFilled } from "./recordRules.ts"
+
+/** The saved edits of one page that no version holds yet. A slide has at most one draft. */
+export interface SlideDraft {
+  readonly projectId: string
+  readonly slideId: string
+  /** The version that was edited, and the digest of the page in it. */
+  readonly baseVersionId: string
+  readonly baseDigest: string
+  readonly draftDigest: string
+  /** Relative to the project folder. */
+  readonly draftPath: string
+  readonly status: "SAVED"
+  readonly updatedAt: string
+}
+
+const relations: Relations<SlideDraft> = [
+  [
+    "Calibration Draft digest is invalid",
+    ({ baseDigest, draftDigest }) => isDigest(baseDigest) && isDigest(draftDigest),
+  ],
+  [
+    "Calibration Draft path is invalid",
+    ({ draftPath }) => /^\.vantelo\/calibration\/drafts\/[0-9a-f-]+\.svg$/.test(draftPath),
+  ],
+  ["Calibration Draft state is invalid", ({ status, updatedAt }) => status === "SAVED" && isTimestamp(updatedAt)],
+]
+
+export const requireValidDraft = (draft: SlideDraft): void => {
+  requireFilled({
+    "Project ID": draft.projectId,
+    "Slide ID": draft.slideId,
+    "Calibration Version ID": draft.baseVersionId,
+  })
+  requireRelations(relations, draft)
+}
+
+const draftTable = recordTable("calibration_drafts", unchecked<SlideDraft>(), {
+  project_id: "projectId",
+  slide_id: "slideId",
+  base_version_id: "baseVersionId",
+  base_digest: "baseDigest",
+  draft_digest: "draftDigest",
+  draft_path: "draftPath",
+  status: "status",
+  updated_at: "updatedAt",
+})
+
+const fromRow = (row: Row): SlideDraft => {
+  const draft: SlideDraft = { ...draftTable.fromRow(row), status: "SAVED" }
+  requireValidDraft(draft)
+  return draft
+}
+
+export const findDraft = (database: ProductDatabase, projectId: string, slideId: string): SlideDraft | undefined => {
+  const row = database
+    .prepare("SELECT * FROM calibration_drafts WHERE project_id = ? AND slide_id = ?")
+    .get(projectId, slideId)
+  return row && fromRow(row)
+}
+
+export const listDrafts = (database: ProductDatabase, projectId: string): SlideDraft[] =>
+  database.prepare("SELECT * FROM calibration_drafts WHERE project_id = ?").all(projectId).map(fromRow)
+
+/** In the place of the slide's earlier draft, if there is one. */
+export const putDraft = (database: ProductDatabase, draft: SlideDraft): void => {
+  database.prepare(draftTable.insertion.replace("INSERT", "INSERT OR REPLACE")).run(...draftTable.valuesOf(draft))
+}
+
+export const removeDraft = (database: ProductDatabase, projectId: string, slideId: string): void => {
+  database.prepare("DELETE FROM calibration_drafts WHERE project_id = ? AND slide_id = ?").run(projectId, slideId)
+}

@@ -1,0 +1,137 @@
+import { slideRevisionSchema, type SlideRevision } from "@vantelo/contracts/slideEditing"
+import type { ProductDatabase } from "../../storage/ProductDatabase.ts"
+import { readTogether, transaction } from "../../storage/transaction.ts"
+import {
+  type CalibrationVersion,
+  findBaseline,
+  findCurrentVersion,
+  findVersion,
+  insertVersion,
+  type NewCalibrationVersion,
+  requireValidVersion,
+} from "./CalibrationVersion.ts"
+import { revisionTable } from "./revisionTable.ts"
+import { findDraft, putDraft, removeDraft, requireValidDraft, type SlideDraft } from "./SlideDraft.ts"
+import { requireFilled } from "./recordRules.ts"
+
+/** The versions of each project's deck, and the drafts that become part of them. */
+export class SqliteCalibrationPersistence {
+  readonly #database: ProductDatabase
+
+  constructor(database: ProductDatabase) {
+    this.#database = database
+  }
+
+  async loadCurrentVersion(projectId: string): Promise<CalibrationVersion | undefined> {
+    requireFilled({ "Project ID": projectId })
+    return readTogether(this.#database, () => findCurrentVersion(this.#database, projectId))
+  }
+
+  async loadVersion(projectId: string, versionId: string): Promise<CalibrationVersion | undefined> {
+    requireFilled({ "Project ID": projectId, "Calibration Version ID": versionId })
+    return readTogether(this.#database, () => findVersion(this.#database, projectId, versionId))
+  }
+
+  /** Makes the version the current one. A project that has a baseline already keeps that, and gets it as answer. */
+  async createVersion(version: NewCalibrationVersion): Promise<CalibrationVersion> {
+    requireValidVersion(version)
+    return transaction(this.#database, () => addVersion(this.#database, version))
+  }
+
+  async loadDraft(projectId: string, slideId: string): Promise<SlideDraft | undefined> {
+    requireFilled({ "Project ID": projectId, "Slide ID": slideId })
+    return findDraft(this.#database, projectId, slideId)
+  }
+
+  async saveDraft(draft: SlideDraft): Promise<void> {
+    requireValidDraft(draft)
+    transaction(this.#database, () => {
+      const version = findCurrentVersion(this.#database, draft.projectId)
+      if (version?.id !== draft.baseVersionId) throw new Error("Calibration Draft base Version is stale")
+      if (digestOf(version, draft.slideId) !== draft.baseDigest) {
+        throw new Error("Calibration Draft base content is stale")
+      }
+      putDraft(this.#database, draft)
+    })
+  }
+
+  async deleteDraft(projectId: string, slideId: string): Promise<void> {
+    requireFilled({ "Project ID": projectId, "Slide ID": slideId })
+    removeDraft(this.#database, projectId, slideId)
+  }
+
+  /** Turns the draft of the revision's slide into the new version. */
+  async checkpoint(version: NewCalibrationVersion, input: SlideRevision): Promise<CalibrationVersion> {
+    requireValidVersion(version)
+    const revision = slideRevisionSchema.parse(input)
+    if (revision.projectId !== version.projectId) throw new Error("Checkpoint Revision belongs to another Project")
+    if (digestOf(version, revision.slideId) !== revision.afterDigest) {
+      throw new Error("Checkpoint Version does not contain the Revision output")
+    }
+    return transaction(this.#database, () => {
+      requireSameDraft(this.#database, version, revision)
+      revisionTable.insert(this.#database, revision)
+      const added = addVersion(this.#database, version)
+      removeDraft(this.#database, revision.projectId, revision.slideId)
+      moveOtherDrafts(this.#database, version)
+      markUnchecked(this.#database, revision)
+      return added
+    })
+  }
+}
+
+const digestOf = ({ slides }: Pick<CalibrationVersion, "slides">, slideId: string) =>
+  slides.find((slide) => slide.slideId === slideId)?.contentDigest
+
+const addVersion = (database: ProductDatabase, version: NewCalibrationVersion): CalibrationVersion => {
+  const { id, projectId, source, baseVersionId } = version
+  const baseline = source === "BASELINE" && findBaseline(database, projectId)
+  if (baseline) return baseline
+  const current = findCurrentVersion(database, projectId)
+  if (source !== "BASELINE" && (!baseVersionId || baseVersionId !== current?.id)) {
+    throw new Error("Calibration Version base is stale")
+  }
+  database
+    .prepare("UPDATE calibration_versions SET is_current = 0 WHERE project_id = ? AND is_current = 1")
+    .run(projectId)
+  insertVersion(database, { ...version, sequence: (current?.sequence ?? 0) + 1, isCurrent: true })
+  const added = findVersion(database, projectId, id)
+  if (!added) throw new Error("Calibration Version was not created")
+  return added
+}
+
+/** The draft may have been saved again since its text was put in the page's place. */
+const requireSameDraft = (
+  database: ProductDatabase,
+  { baseVersionId }: NewCalibrationVersion,
+  { projectId, slideId, beforeDigest, afterDigest }: SlideRevision,
+) => {
+  const draft = findDraft(database, projectId, slideId)
+  if (
+    !draft ||
+    draft.baseVersionId !== baseVersionId ||
+    draft.baseDigest !== beforeDigest ||
+    draft.draftDigest !== afterDigest
+  ) {
+    throw new Error("Checkpoint Draft changed before commit")
+  }
+}
+
+/** Drafts of pages that are the same in the new version go on from there. */
+const moveOtherDrafts = (database: ProductDatabase, { id, projectId, baseVersionId }: NewCalibrationVersion) =>
+  database
+    .prepare(
+      `UPDATE calibration_drafts SET base_version_id = ?1
+       WHERE project_id = ?2 AND base_version_id = ?3 AND base_digest =
+         (SELECT content_digest FROM calibration_version_slides page
+          WHERE page.version_id = ?1 AND page.slide_id = calibration_drafts.slide_id)`,
+    )
+    .run(id, projectId, baseVersionId ?? null)
+
+const markUnchecked = (database: ProductDatabase, { projectId, slideId, createdAt }: SlideRevision) =>
+  database
+    .prepare(
+      `UPDATE slides SET quality_status = NULL, has_unsaved_changes = 0, updated_at = ?
+       WHERE project_id = ? AND id = ?`,
+    )
+    .run(createdAt, projectId, slideId)

@@ -1,0 +1,125 @@
+import { type CalibrationFocus, calibrationFocusSchema } from "@vantelo/contracts/calibration"
+import type { ProjectSnapshot, ProjectStatus } from "@vantelo/contracts/project"
+import type { QualityCenterSnapshot } from "@vantelo/contracts/quality"
+import type { ExportHistoryService } from "../../lifecycle/export/ExportHistoryService.ts"
+import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
+import type { QualityCenterService } from "../../lifecycle/quality/QualityCenterService.ts"
+import { ruleIdOf } from "../stores/CheckEvidence.ts"
+import type { CalibrationVersion } from "../stores/CalibrationVersion.ts"
+import type { SqliteCalibrationHistoryPersistence } from "../stores/SqliteCalibrationHistoryPersistence.ts"
+import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
+import type { LocalSlideEditingPersistence, SlideIndex } from "../svg-edit/LocalSlideEditingPersistence.ts"
+import { calibrationIssueSeverity, calibrationIssueSummaryKey } from "./calibrationIssues.ts"
+import type { CalibrationPages, DeckSlide } from "./CalibrationPages.ts"
+import type { CalibrationSource } from "./CalibrationSource.ts"
+import type { CalibrationVersionService } from "./CalibrationVersionService.ts"
+import type { EditHistories } from "./EditHistories.ts"
+import type { VanteloCalibrationEvidence } from "./VanteloCalibrationEvidence.ts"
+
+export interface FocusStore {
+  readonly read: (projectId: string) => unknown
+  readonly write: (projectId: string, focus: CalibrationFocus) => void
+}
+
+export interface CalibrationReaderOptions {
+  readonly projects: ProjectFinder
+  readonly versions: SqliteCalibrationPersistence
+  readonly versionService: CalibrationVersionService
+  readonly slides: LocalSlideEditingPersistence
+  readonly pages: CalibrationPages
+  readonly evidence: VanteloCalibrationEvidence
+  readonly quality: Pick<QualityCenterService, "load">
+  readonly exports: Pick<ExportHistoryService, "load">
+  readonly history: SqliteCalibrationHistoryPersistence
+  readonly histories: EditHistories
+  readonly focus: FocusStore
+  readonly qualityAvailable: boolean
+  /** Brings files and rows together again that a dead process left apart. */
+  readonly settle: (project: ProjectSnapshot) => Promise<void>
+}
+
+/** Its first version would hold what there is of the deck by now, for ever. */
+const stillMade: ReadonlySet<ProjectStatus> = new Set(["PREPARING_RESOURCES", "GENERATING", "PAUSED", "CANCELLED"])
+
+/** Reads the whole state of a deck in calibration. */
+export class CalibrationReader {
+  readonly #options: CalibrationReaderOptions
+
+  constructor(options: CalibrationReaderOptions) {
+    this.#options = options
+  }
+
+  async read(projectId: string): Promise<CalibrationSource> {
+    const { projects, versions, slides, quality, exports, history, histories, evidence } = this.#options
+    const project = await requireActiveProject(projects, projectId)
+    await this.#options.settle(project)
+    const index = await slides.loadIndex(projectId)
+    if (!index || index.slides.length === 0) throw new Error("Calibration Project has no generated pages")
+    const deck = await Promise.all(index.slides.map((each) => this.#load(projectId, each)))
+    const version = await this.#currentVersion(project, deck)
+    const checked = await quality.load(projectId)
+    const delivered = await exports.load(projectId)
+    const stored = await Promise.all(deck.map(({ slide }) => versions.loadDraft(projectId, slide.id)))
+    const drafts = stored.filter((draft) => draft !== undefined).filter((draft) => draft.baseVersionId === version.id)
+    const pages = await this.#options.pages.describe(project, deck, drafts)
+    const texts = deck.map(({ slide, loaded }) => ({ id: slide.id, svg: loaded.svg }))
+    const bundle = await evidence.synchronize(projectId, version, texts, checked)
+    return {
+      project: {
+        id: project.id,
+        name: project.name,
+        pageCount: project.pageCount,
+        revision: project.statusRevision,
+      },
+      version,
+      pages,
+      imageResources: index.imageResources,
+      drafts,
+      draftHistory: histories.latest(projectId, drafts[0]?.slideId),
+      quality: qualityView(checked, delivered.versions),
+      ...bundle,
+      history: await history.load(projectId),
+      exports: delivered.versions,
+      focus: calibrationFocusSchema.safeParse(this.#options.focus.read(projectId)).data,
+      agentAvailable: false,
+      qualityAvailable: this.#options.qualityAvailable,
+    }
+  }
+
+  async #load(projectId: string, indexed: SlideIndex["slides"][number]): Promise<DeckSlide> {
+    const loaded = await this.#options.slides.load(projectId, indexed.slide.id)
+    if (!loaded) throw new Error("Calibration page source was not found")
+    return { ...indexed, loaded }
+  }
+
+  async #currentVersion(project: ProjectSnapshot, deck: readonly DeckSlide[]): Promise<CalibrationVersion> {
+    const { versions, versionService } = this.#options
+    const current = await versions.loadCurrentVersion(project.id)
+    if (current) return current
+    if (stillMade.has(project.status)) throw new Error("Calibration Project is still being generated")
+    const pages = deck.map(({ slide, loaded }) => ({
+      slideId: slide.id,
+      pageIndex: slide.pageIndex,
+      svg: loaded.svg,
+    }))
+    return versionService.ensureBaseline({ projectId: project.id, projectPath: project.projectPath, pages })
+  }
+}
+
+/** A delivered deck goes out again only after another check, unless it is the one that went out. */
+const qualityView = (
+  { run, issues, isCurrent, projectRevision, projectStatus }: QualityCenterSnapshot,
+  exports: CalibrationSource["exports"],
+): CalibrationSource["quality"] => ({
+  projectRevision,
+  runId: run?.id,
+  current:
+    isCurrent && (projectStatus === "READY_FOR_REVIEW" || exports.some(({ qualityRunId }) => qualityRunId === run?.id)),
+  issues: issues.map((issue) => ({
+    id: issue.id,
+    severity: calibrationIssueSeverity(issue.scope, issue.severity),
+    pageId: issue.slideId,
+    ruleId: ruleIdOf(issue),
+    summaryKey: calibrationIssueSummaryKey(issue.scope, issue.severity, issue.message),
+  })),
+})

@@ -1,0 +1,177 @@
+import type { CalibrationElementChange } from "@vantelo/contracts/calibrationCommands"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { SvgEditCommand } from "@vantelo/contracts/slideEditing"
+import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
+import type { CalibrationVersion, VersionPage } from "../stores/CalibrationVersion.ts"
+import type { LocalCalibrationContentStore } from "../stores/LocalCalibrationContentStore.ts"
+import type { SlideDraft } from "../stores/SlideDraft.ts"
+import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
+import type { LoadedSlide, LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
+import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
+import type { CommandOf } from "./CalibrationSource.ts"
+import type { CalibrationVersionService } from "./CalibrationVersionService.ts"
+import type { EditHistories } from "./EditHistories.ts"
+
+export interface PageEditOptions {
+  readonly projects: ProjectFinder
+  readonly versions: SqliteCalibrationPersistence
+  readonly versionService: CalibrationVersionService
+  readonly content: LocalCalibrationContentStore
+  readonly slides: LocalSlideEditingPersistence
+  readonly transformer: XmlSvgEditTransformer
+  readonly histories: EditHistories
+}
+
+interface PageCommand {
+  readonly projectId: string
+  readonly calibrationVersionId: string
+  readonly pageId: string
+}
+
+/** The page that a command means, as its user saw it. */
+interface EditContext {
+  readonly project: ProjectSnapshot
+  readonly version: CalibrationVersion
+  readonly page: VersionPage
+  readonly slide: LoadedSlide
+  readonly draft: SlideDraft | undefined
+  /** With its draft. */
+  readonly visible: string
+}
+
+/** The user's own changes to single pages. */
+export class PageEdits {
+  readonly #options: PageEditOptions
+
+  constructor(options: PageEditOptions) {
+    this.#options = options
+  }
+
+  async apply(command: CommandOf<"APPLY_ELEMENT_CHANGE">): Promise<void> {
+    const context = await this.#context(command)
+    const { project, visible } = context
+    const { transformer, histories } = this.#options
+    if (project.workflowType === "beautify-pptx" && this.#changesWords(visible, command.change)) {
+      throw new Error("Beautify text is immutable")
+    }
+    const images = await this.#resolveImages(project.id, command.change)
+    const { svg } = transformer.apply(visible, [toSvgCommand(command.change)], images)
+    // First the history: an edit that can't be stored now can be stored later.
+    histories.record(project.id, command.pageId, visible, svg)
+    await this.#saveDraft(context, svg)
+  }
+
+  async undo(command: PageCommand): Promise<void> {
+    const context = await this.#context(command)
+    await this.#goTo(context, this.#options.histories.undo(command.projectId, command.pageId))
+  }
+
+  async redo(command: PageCommand): Promise<void> {
+    const context = await this.#context(command)
+    await this.#goTo(context, this.#options.histories.redo(command.projectId, command.pageId))
+  }
+
+  async retrySave(command: PageCommand): Promise<void> {
+    const context = await this.#context(command)
+    await this.#goTo(context, this.#options.histories.present(command.projectId, command.pageId) ?? context.visible)
+  }
+
+  /** Makes the draft a part of the deck. */
+  async checkpoint(command: PageCommand): Promise<void> {
+    const { project, page, slide, draft } = await this.#context(command)
+    if (!draft) return
+    const { versions, versionService, slides, histories } = this.#options
+    if (draft.draftDigest === page.contentDigest) await versions.deleteDraft(project.id, command.pageId)
+    else {
+      await versionService.checkpointDraft({
+        projectId: project.id,
+        projectPath: project.projectPath,
+        calibrationVersionId: command.calibrationVersionId,
+        slideId: command.pageId,
+        sourcePath: slide.slide.svgSourcePath,
+        projectRevision: project.statusRevision,
+        revisionVersion: await slides.nextVersion(project.id, command.pageId),
+        intent: "direct-edit",
+      })
+    }
+    histories.forget(project.id, command.pageId)
+  }
+
+  async #context({ projectId, calibrationVersionId, pageId }: PageCommand): Promise<EditContext> {
+    const { projects, versions, slides } = this.#options
+    const project = await requireActiveProject(projects, projectId)
+    const version = await versions.loadCurrentVersion(projectId)
+    if (version?.id !== calibrationVersionId) throw new Error("Calibration Version is stale")
+    const page = version.slides.find(({ slideId }) => slideId === pageId)
+    const slide = await slides.load(projectId, pageId)
+    if (!page || slide?.sourceDigest !== page.contentDigest) throw new Error("Calibration page is stale")
+    if (await slides.isLocked(projectId, pageId)) throw new Error("Calibration page does not support direct editing")
+    const draft = await this.#currentDraft(version, page)
+    const visible = draft
+      ? await this.#options.content.readDraft(project.projectPath, pageId, draft.draftDigest)
+      : slide.svg
+    return { project, version, page, slide, draft, visible }
+  }
+
+  /** A draft of an earlier version is nobody's any more: a restored version took its page back. */
+  async #currentDraft({ id, projectId }: CalibrationVersion, { slideId, contentDigest }: VersionPage) {
+    const draft = await this.#options.versions.loadDraft(projectId, slideId)
+    return draft?.baseVersionId === id && draft.baseDigest === contentDigest ? draft : undefined
+  }
+
+  #changesWords(visible: string, change: CalibrationElementChange): boolean {
+    if (change.kind === "TEXT") return true
+    if (change.kind !== "DELETE") return false
+    const { elements } = this.#options.transformer.inspect(visible)
+    return elements.find(({ id }) => id === change.elementId)?.kind === "text"
+  }
+
+  async #resolveImages(projectId: string, change: CalibrationElementChange) {
+    if (change.kind !== "REPLACE_IMAGE") return []
+    const images = await this.#options.slides.resolveImageResources(projectId, [change.resourceId])
+    if (images.length !== 1) throw new Error("Calibration image resource was not found")
+    return images
+  }
+
+  /** A page that is as it was has no draft. */
+  async #goTo(context: EditContext, svg: string): Promise<void> {
+    const { project, page, slide } = context
+    if (svg === slide.svg) await this.#options.versions.deleteDraft(project.id, page.slideId)
+    else await this.#saveDraft(context, svg)
+  }
+
+  async #saveDraft({ project, version, page }: EditContext, svg: string): Promise<void> {
+    await this.#options.versionService.saveDraft({
+      projectId: project.id,
+      projectPath: project.projectPath,
+      calibrationVersionId: version.id,
+      slideId: page.slideId,
+      baseDigest: page.contentDigest,
+      svg,
+    })
+  }
+}
+
+const layers = { FRONT: "front", BACK: "back", FORWARD: "forward", BACKWARD: "backward" } as const
+
+const toSvgCommand = (change: CalibrationElementChange): SvgEditCommand => {
+  const { elementId } = change
+  switch (change.kind) {
+    case "TEXT":
+      return { type: "set-text", elementId, value: change.value }
+    case "MOVE":
+      return { type: "move", elementId, dx: change.dx, dy: change.dy }
+    case "RESIZE":
+      return { type: "resize", elementId, width: change.width, height: change.height }
+    case "COLOR": {
+      const { fill, stroke } = change
+      return { type: "set-style", elementId, ...(fill && { fill }), ...(stroke && { stroke }) }
+    }
+    case "REPLACE_IMAGE":
+      return { type: "replace-image", elementId, resourceId: change.resourceId }
+    case "LAYER":
+      return { type: "set-layer", elementId, position: layers[change.position] }
+    case "DELETE":
+      return { type: "delete", elementId }
+  }
+}

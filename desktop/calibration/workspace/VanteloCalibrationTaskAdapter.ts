@@ -1,0 +1,78 @@
+import type { CalibrationTask } from "@vantelo/contracts/calibrationCommands"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { WorkflowSnapshot } from "@vantelo/contracts/workflowRun"
+import { statusEvent } from "../../lifecycle/project/projectEvents.ts"
+import { transitionProject } from "../../lifecycle/project/projectTransition.ts"
+import type { ProjectFinder } from "../../lifecycle/project/requireActiveProject.ts"
+import type { QuickGenerationQualityService } from "../../lifecycle/quality/QuickGenerationQualityService.ts"
+import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
+import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
+import type { CalibrationTaskPort } from "./CalibrationSource.ts"
+
+interface Options {
+  readonly projects: ProjectFinder
+  readonly versions: Pick<SqliteCalibrationPersistence, "loadCurrentVersion">
+  /** Missing without the presentation runtime. */
+  readonly quality?: Pick<QuickGenerationQualityService, "run"> | undefined
+  readonly recovery: Pick<LocalProjectRecoveryPersistence, "saveState">
+  readonly id: () => string
+  readonly now?: () => string
+}
+
+/** What the calibration page starts and waits for. */
+export class VanteloCalibrationTaskAdapter implements CalibrationTaskPort {
+  readonly #options: Options
+  readonly #now: () => string
+
+  constructor({ now = () => new Date().toISOString(), ...options }: Options) {
+    this.#options = options
+    this.#now = now
+  }
+
+  async start(task: CalibrationTask): Promise<WorkflowSnapshot> {
+    if (task.type !== "RUN_QUALITY_CHECK") throw new Error("Calibration task is not available")
+    if (task.scope.kind !== "FINAL") throw new Error("Only the final DAZ Urezid quality check is available")
+    const project = await this.#requireCurrent(task.projectId, task.calibrationVersionId)
+    const { quality } = this.#options
+    if (!quality || !project.sessionId) throw new Error("DAZ Urezid quality runtime is unavailable")
+    await quality.run({ project: await this.#reopen(project), sessionId: project.sessionId })
+    return this.#finished(project)
+  }
+
+  /** After an export that failed, the deck goes the long way back to its check. */
+  async #reopen(project: ProjectSnapshot): Promise<ProjectSnapshot> {
+    if (project.status !== "FAILED") return project
+    let next = project
+    const events = []
+    for (const status of ["PAUSED", "GENERATING"] as const) {
+      const step = transitionProject(next, status, { at: this.#now(), trigger: "recovery" })
+      next = step.project
+      events.push(statusEvent(step.event, this.#options.id(), next.sessionId))
+    }
+    await this.#options.recovery.saveState({ previousProject: project, project: next, events })
+    return next
+  }
+
+  async #requireCurrent(projectId: string, versionId: string): Promise<ProjectSnapshot> {
+    const project = await this.#options.projects.findById(projectId)
+    if (!project || project.deletedAt !== undefined) throw new Error("Calibration Project was not found")
+    const version = await this.#options.versions.loadCurrentVersion(projectId)
+    if (version?.id !== versionId) throw new Error("Calibration Version is stale")
+    return project
+  }
+
+  /** The check has ended when it is answered, so there is no run to follow. */
+  #finished({ pageCount }: ProjectSnapshot): WorkflowSnapshot {
+    return {
+      schemaVersion: 1,
+      runId: this.#options.id(),
+      routeId: "calibration-quality",
+      routeVersion: 1,
+      status: "COMPLETED",
+      progress: { completedPages: pageCount, totalPages: pageCount, completedSteps: 1, totalSteps: 1 },
+      lastProgressAt: this.#now(),
+      canCloseSafely: true,
+      actions: { cancel: false, retry: false, resume: false, exportDiagnostics: false },
+    }
+  }
+}

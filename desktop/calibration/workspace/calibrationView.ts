@@ -1,0 +1,191 @@
+import type {
+  CalibrationCapabilityReason,
+  CalibrationDraft,
+  CalibrationEvidence,
+  CalibrationFocus,
+  CalibrationQualityIssue,
+  DeliveryCalibrationWorkspace,
+} from "@vantelo/contracts/calibration"
+import { buildCalibrationQueue, calculateDeliveryReadiness, isPendingProposal } from "./buildCalibrationQueue.ts"
+import { pageCalibrationCapabilities, workspaceCalibrationCapabilities } from "./calibrationCapabilities.ts"
+import type { CalibrationSource } from "./CalibrationSource.ts"
+import { projectCalibrationTimeline } from "./projectCalibrationTimeline.ts"
+
+type Workspace = DeliveryCalibrationWorkspace
+
+/** The one final check that speaks for the deck as it is. */
+const currentEvidence = ({ evidence, quality }: CalibrationSource): CalibrationEvidence | undefined =>
+  evidence.find(
+    ({ category, current, qualityRunId }) =>
+      category === "FINAL_QUALITY" && current && quality.current && qualityRunId === quality.runId,
+  )
+
+const issuesOf = (
+  { quality, warningAcceptances }: CalibrationSource,
+  evidence: CalibrationEvidence | undefined,
+): readonly CalibrationQualityIssue[] => {
+  if (!evidence) return []
+  const accepted = new Set(
+    warningAcceptances.filter((each) => each.current && each.evidenceId === evidence.id).map(({ issueId }) => issueId),
+  )
+  return quality.issues.flatMap(({ severity, pageId, ...issue }) =>
+    severity === "info"
+      ? []
+      : [
+          {
+            ...issue,
+            evidenceId: evidence.id,
+            ...(pageId !== undefined && { pageId }),
+            severity,
+            accepted: accepted.has(issue.id),
+          },
+        ],
+  )
+}
+
+/** What the page is told. Only what follows from the records: nothing is remembered from one time to the next. */
+export const calibrationView = (source: CalibrationSource, requestedFocus?: CalibrationFocus): Workspace => {
+  const { project, version, pages, drafts, proposal, activity, agentAvailable, qualityAvailable } = source
+  const evidence = currentEvidence(source)
+  const issues = issuesOf(source, evidence)
+  const errors = issues.filter(({ severity }) => severity === "error")
+  const pendingProposal = isPendingProposal(proposal)
+  const confirmation =
+    source.confirmation?.current && source.confirmation.evidenceId === evidence?.id ? source.confirmation : undefined
+  const alreadyExported = source.exports.some(
+    (made) =>
+      made.calibrationVersionId === version.id &&
+      made.evidenceId === evidence?.id &&
+      made.confirmationId === confirmation?.id,
+  )
+  const readiness = calculateDeliveryReadiness({
+    pendingProposal,
+    openErrorCount: errors.length,
+    unacceptedWarningCount: issues.filter(({ severity, accepted }) => severity === "warning" && !accepted).length,
+    alreadyExported,
+  })
+  const queue = buildCalibrationQueue(errors, proposal, readiness.state !== "NOT_READY")
+  const focus = resolveFocus(requestedFocus ?? source.focus, pages, queue, readiness)
+  const blocker = readiness.blockers[0]
+  return {
+    schemaVersion: 1,
+    project,
+    calibrationVersion: versionView(version),
+    readiness,
+    pages: pages.map((page) => pageView(source, page, focus, pendingProposal)),
+    queue,
+    focus,
+    ...editingContext(source, focus),
+    draft: focusedDraft(source, focus),
+    ...(proposal && { proposal }),
+    ...(activity && { activity }),
+    // Evidence counts as current only while it speaks for the deck as it is.
+    evidence: source.evidence.map((each) =>
+      each.category === "FINAL_QUALITY" ? { ...each, current: each.id === evidence?.id } : each,
+    ),
+    issues: [...issues],
+    warningAcceptances: source.warningAcceptances.filter((each) => each.current && each.evidenceId === evidence?.id),
+    ...(confirmation && { confirmation }),
+    timeline: projectCalibrationTimeline(source.history, source.exports),
+    exports: source.exports.map(exportView),
+    capabilities: workspaceCalibrationCapabilities({
+      agentAvailable,
+      qualityAvailable,
+      canConfirm: drafts.length === 0 && !pendingProposal,
+      confirmReason: confirmReason(drafts.length > 0, pendingProposal),
+      canExport: readiness.state === "READY",
+      exportReason: blocker,
+    }),
+  }
+}
+
+const confirmReason = (hasDraft: boolean, pendingProposal: boolean): CalibrationCapabilityReason | undefined => {
+  if (hasDraft) return "DRAFT_NOT_SAFELY_SAVED"
+  return pendingProposal ? "PROPOSAL_PENDING" : undefined
+}
+
+const versionSources = { BASELINE: "GENERATED", CHECKPOINT: "DIRECT_EDIT", RESTORE: "RESTORE" } as const
+
+const versionView = ({ id, sequence, source, intent, createdAt }: CalibrationSource["version"]) => ({
+  id,
+  sequence,
+  source: versionSources[source],
+  ...(intent !== undefined && { intent }),
+  createdAt,
+})
+
+const exportView = ({
+  id,
+  version,
+  qualityStatus,
+  pageCount,
+  createdAt,
+  calibrationVersionId,
+  evidenceId,
+  qualityRunId,
+  confirmationId,
+}: CalibrationSource["exports"][number]): Workspace["exports"][number] => ({
+  id,
+  version,
+  qualityStatus,
+  pageCount,
+  createdAt,
+  legacySnapshot: calibrationVersionId === undefined,
+  ...(calibrationVersionId && { calibrationVersionId }),
+  ...(evidenceId && { evidenceId }),
+  ...(qualityRunId && { qualityRunId }),
+  ...(confirmationId && { confirmationId }),
+})
+
+const pageView = (
+  { version, agentAvailable, proposal }: CalibrationSource,
+  page: CalibrationSource["pages"][number],
+  focus: CalibrationFocus,
+  pendingProposal: boolean,
+): Workspace["pages"][number] => {
+  const { id, pageIndex, title, previewUrl, editableElementCount, locked } = page
+  const isProposed = pendingProposal && proposal?.pages.some(({ pageId }) => pageId === id)
+  const quiet = focus.pageId === id ? "CURRENT" : "READY"
+  return {
+    id,
+    pageIndex,
+    ...(title !== undefined && { title }),
+    ...(previewUrl !== undefined && { previewUrl }),
+    state: isProposed ? "PROPOSAL" : quiet,
+    issueCounts: { errors: 0, warnings: 0 },
+    capabilities: pageCalibrationCapabilities({
+      editableElementCount,
+      locked,
+      agentAvailable,
+      hasHistory: version.sequence > 1,
+    }),
+  }
+}
+
+export const resolveFocus = (
+  focus: CalibrationFocus | undefined,
+  pages: CalibrationSource["pages"],
+  queue: Workspace["queue"],
+  { state }: Pick<Workspace["readiness"], "state">,
+): CalibrationFocus => {
+  if (focus && (focus.pageId === undefined || pages.some(({ id }) => id === focus.pageId))) return focus
+  const first = pages[0] && { pageId: pages[0].id }
+  if (state !== "NOT_READY") return { panel: "READINESS", ...first }
+  const urgent = queue.find(({ pageId }) => pageId !== undefined)?.pageId
+  return urgent === undefined ? { panel: "OVERVIEW", ...first } : { panel: "PAGE", pageId: urgent }
+}
+
+const focusedDraft = ({ drafts, draftHistory }: CalibrationSource, { pageId }: CalibrationFocus): CalibrationDraft => {
+  const draft = drafts.find(({ slideId }) => slideId === pageId) ?? drafts[0]
+  const history = draftHistory?.pageId === (draft?.slideId ?? pageId) ? draftHistory : undefined
+  const steps = { canUndo: history?.canUndo ?? false, canRedo: history?.canRedo ?? false }
+  if (!draft) return { status: "CLEAN", ...steps }
+  const { slideId, baseDigest, draftDigest, updatedAt } = draft
+  return { status: "SAVED", pageId: slideId, baseDigest, draftDigest, ...steps, savedAt: updatedAt }
+}
+
+const editingContext = ({ pages, imageResources }: CalibrationSource, { pageId }: CalibrationFocus) => {
+  const page = pages.find(({ id }) => id === pageId)
+  if (!page?.document || page.locked || page.editableElementCount === 0) return {}
+  return { editing: { pageId: page.id, document: page.document, imageResources: [...imageResources] } }
+}

@@ -1,0 +1,13 @@
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import { VanteloProjectNotFoundError } from "./ProjectErrors.ts"
+
+export interface ProjectFinder {
+  readonly findById: (projectId: string) => Promise<ProjectSnapshot | undefined>
+}
+
+/** Deleted projects count as missing. */
+export const requireActiveProject = async (projects: ProjectFinder, projectId: string): Promise<ProjectSnapshot> => {
+  const project = await projects.findById(projectId)
+  if (!project || project.deletedAt !== undefined) throw new VanteloProjectNotFoundError()
+  return project
+}
