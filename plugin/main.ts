@@ -1,4 +1,5 @@
 import {
+  VANTELO_APPLY_AI_SLIDE_EDIT_TOOL,
   VANTELO_EXPORT_PPTX_TOOL,
   VANTELO_REPAIR_QUALITY_ISSUE_TOOL,
   VANTELO_RUN_QUALITY_CHECK_TOOL,
@@ -6,6 +7,7 @@ import {
   VANTELO_SAVE_PAGE_TOOL,
 } from "@vantelo/desktop/lifecycle/tools/presentationTools"
 import type { PluginOptions } from "./PluginServices.ts"
+import { applyAiSlideEditTool } from "./tools/applyAiSlideEdit.ts"
 import { exportPptxTool } from "./tools/exportPptx.ts"
 import { repairQualityIssueTool } from "./tools/repairQualityIssue.ts"
 import { runQualityCheckTool } from "./tools/runQualityCheck.ts"
@@ -22,6 +24,7 @@ export default {
       [VANTELO_RUN_QUALITY_CHECK_TOOL]: runQualityCheckTool(options),
       [VANTELO_REPAIR_QUALITY_ISSUE_TOOL]: repairQualityIssueTool(options),
       [VANTELO_EXPORT_PPTX_TOOL]: exportPptxTool(options),
+      [VANTELO_APPLY_AI_SLIDE_EDIT_TOOL]: applyAiSlideEditTool(options),
     },
   }),
 }

@@ -125,10 +125,13 @@ export const readBlob = (folder: string, digest: string): string => {
   return readSvgWith(digest, blobFile(folder, digest), "Calibration blob content changed unexpectedly")
 }
 
-/** The blob of the text is there and whole after this, whatever has become of it. */
-export const ensureBlob = (folder: string, svg: string): void => {
-  const file = blobFile(folder, sha256(svg))
-  if (readSvgIfThere(file) !== svg) replaceSvg(file, svg)
+/**
+ * Writes the blob of a text unless it is there and whole, whatever has become of it. Its size tells: reading the blobs of a
+ * whole deck each time would take too long.
+ */
+export const ensureBlob = (folder: string, digest: string, svg: string): void => {
+  const file = blobFile(folder, digest)
+  if (lstatSync(file, { throwIfNoEntry: false })?.size !== Buffer.byteLength(svg)) replaceSvg(file, svg)
 }
 
 const blobFile = (folder: string, digest: string) => join(calibrationDirectory(folder, "blobs"), `${digest}.svg`)

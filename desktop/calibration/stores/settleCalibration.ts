@@ -56,11 +56,12 @@ const settlePages = (database: ProductDatabase, folder: string, { projectId, sli
   }
 }
 
-const settlePage = (folder: string, source: string, digest: string) => {
+const settlePage = (folder: string, source: string, wanted: string) => {
   const file = pageSource(folder, source)
   const page = readSvgIfThere(file)
-  if (page) ensureBlob(folder, page)
-  if (!page || sha256(page) !== digest) replaceSvg(file, readBlob(folder, digest))
+  const digest = page && sha256(page)
+  if (digest) ensureBlob(folder, digest, page)
+  if (digest !== wanted) replaceSvg(file, readBlob(folder, wanted))
 }
 
 const settleDraft = (database: ProductDatabase, folder: string, draft: SlideDraft) => {

@@ -16,6 +16,13 @@ interface Look {
   readonly inspected: ReturnType<XmlSvgEditTransformer["inspect"]> | undefined
 }
 
+/** The page as one picture, if it isn't too large for the record. */
+export const pagePreview = async (projectRoot: string, svg: string): Promise<string | undefined> => {
+  const inlined = await inlineSvgProjectImages({ projectRoot, svg })
+  const url = `data:image/svg+xml;base64,${Buffer.from(inlined).toString("base64")}`
+  return url.length > longestPreview ? undefined : url
+}
+
 export interface DeckSlide extends IndexedSlide {
   readonly loaded: LoadedSlide
 }
@@ -76,9 +83,7 @@ export class CalibrationPages {
   }
 
   async #look(projectRoot: string, svg: string): Promise<Look> {
-    const inlined = await inlineSvgProjectImages({ projectRoot, svg })
-    const previewUrl = `data:image/svg+xml;base64,${Buffer.from(inlined).toString("base64")}`
-    return { previewUrl: previewUrl.length > longestPreview ? undefined : previewUrl, inspected: this.#inspect(svg) }
+    return { previewUrl: await pagePreview(projectRoot, svg), inspected: this.#inspect(svg) }
   }
 
   #inspect(svg: string): Look["inspected"] {

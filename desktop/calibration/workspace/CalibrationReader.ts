@@ -1,16 +1,22 @@
-import { type CalibrationFocus, calibrationFocusSchema } from "@vantelo/contracts/calibration"
+import { type CalibrationFocus, calibrationFocusSchema, type CalibrationProposal } from "@vantelo/contracts/calibration"
 import type { ProjectSnapshot, ProjectStatus } from "@vantelo/contracts/project"
 import type { QualityCenterSnapshot } from "@vantelo/contracts/quality"
 import type { ExportHistoryService } from "../../lifecycle/export/ExportHistoryService.ts"
+import type { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
 import type { QualityCenterService } from "../../lifecycle/quality/QualityCenterService.ts"
 import { ruleIdOf } from "../stores/CheckEvidence.ts"
 import type { CalibrationVersion } from "../stores/CalibrationVersion.ts"
+import type { StoredProposal } from "../stores/CalibrationProposal.ts"
+import type { LocalCalibrationContentStore } from "../stores/LocalCalibrationContentStore.ts"
+import type { SlideDraft } from "../stores/SlideDraft.ts"
+import type { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
 import type { SqliteCalibrationHistoryPersistence } from "../stores/SqliteCalibrationHistoryPersistence.ts"
 import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
 import type { LocalSlideEditingPersistence, SlideIndex } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import { calibrationIssueSeverity, calibrationIssueSummaryKey } from "./calibrationIssues.ts"
-import type { CalibrationPages, DeckSlide } from "./CalibrationPages.ts"
+import { type CalibrationPages, type DeckSlide, pagePreview } from "./CalibrationPages.ts"
+import { workflowActivity } from "./workflowActivity.ts"
 import type { CalibrationSource } from "./CalibrationSource.ts"
 import type { CalibrationVersionService } from "./CalibrationVersionService.ts"
 import type { EditHistories } from "./EditHistories.ts"
@@ -34,6 +40,10 @@ export interface CalibrationReaderOptions {
   readonly histories: EditHistories
   readonly focus: FocusStore
   readonly qualityAvailable: boolean
+  readonly content: LocalCalibrationContentStore
+  readonly proposals: SqliteCalibrationProposalPersistence
+  readonly workflows: Pick<SqliteWorkflowPersistence, "loadLatestRun">
+  readonly agentAvailable: (projectPath: string) => Promise<boolean>
   /** Brings files and rows together again that a dead process left apart. */
   readonly settle: (project: ProjectSnapshot) => Promise<void>
 }
@@ -50,6 +60,8 @@ export class CalibrationReader {
   }
 
   async read(projectId: string): Promise<CalibrationSource> {
+    // Before all that it changes: when it has ended, everything else is as it left it.
+    const run = await this.#options.workflows.loadLatestRun(projectId, ["calibration-local", "deck-calibration"])
     const { projects, versions, slides, quality, exports, history, histories, evidence } = this.#options
     const project = await requireActiveProject(projects, projectId)
     await this.#options.settle(project)
@@ -59,11 +71,14 @@ export class CalibrationReader {
     const version = await this.#currentVersion(project, deck)
     const checked = await quality.load(projectId)
     const delivered = await exports.load(projectId)
-    const stored = await Promise.all(deck.map(({ slide }) => versions.loadDraft(projectId, slide.id)))
-    const drafts = stored.filter((draft) => draft !== undefined).filter((draft) => draft.baseVersionId === version.id)
+    const found = await Promise.all(deck.map(({ slide }) => versions.loadDraft(projectId, slide.id)))
+    const drafts = found.filter((draft) => draft !== undefined).filter((draft) => draft.baseVersionId === version.id)
     const pages = await this.#options.pages.describe(project, deck, drafts)
     const texts = deck.map(({ slide, loaded }) => ({ id: slide.id, svg: loaded.svg }))
     const bundle = await evidence.synchronize(projectId, version, texts, checked)
+    const stored = await this.#options.proposals.loadLatestProposal(projectId)
+    if (stored) await this.#adoptAccepted(project, stored, drafts)
+    const proposal = stored && (await this.#proposalView(project, stored))
     return {
       project: {
         id: project.id,
@@ -81,7 +96,10 @@ export class CalibrationReader {
       history: await history.load(projectId),
       exports: delivered.versions,
       focus: calibrationFocusSchema.safeParse(this.#options.focus.read(projectId)).data,
-      agentAvailable: false,
+      // A silent engine keeps nobody from editing by hand.
+      agentAvailable: await this.#options.agentAvailable(project.projectPath).catch(() => false),
+      proposal,
+      activity: run && workflowActivity(run, proposal),
       qualityAvailable: this.#options.qualityAvailable,
     }
   }
@@ -90,6 +108,46 @@ export class CalibrationReader {
     const loaded = await this.#options.slides.load(projectId, indexed.slide.id)
     if (!loaded) throw new Error("Calibration page source was not found")
     return { ...indexed, loaded }
+  }
+
+  /** A small change that the agent has made can be undone like the user's own. */
+  async #adoptAccepted({ id, projectPath }: ProjectSnapshot, proposal: StoredProposal, drafts: readonly SlideDraft[]) {
+    const page = proposal.pages[0]
+    if (proposal.status !== "ACCEPTED" || proposal.risk !== "LOW" || !page) return
+    const draft = drafts.find(({ slideId }) => slideId === page.slideId)
+    if (draft?.baseDigest !== page.beforeDigest || draft.draftDigest !== page.afterDigest) return
+    const { content, histories } = this.#options
+    const before = await content.readBlob(projectPath, page.beforeDigest)
+    histories.adopt(id, page.slideId, before, await content.readDraft(projectPath, page.slideId, draft.draftDigest))
+  }
+
+  async #proposalView({ projectPath }: ProjectSnapshot, proposal: StoredProposal): Promise<CalibrationProposal> {
+    const preview = async (digest: string) =>
+      pagePreview(projectPath, await this.#options.content.readBlob(projectPath, digest))
+    const { id, baseVersionId, scope, risk, status, instruction, summary, createdAt, updatedAt } = proposal
+    const pages = proposal.pages.map(async (page) => {
+      const beforePreviewUrl = await preview(page.beforeDigest)
+      const afterPreviewUrl = page.afterDigest && (await preview(page.afterDigest))
+      return {
+        pageId: page.slideId,
+        status: page.status,
+        ...(page.summary && { summary: page.summary }),
+        ...(beforePreviewUrl && { beforePreviewUrl }),
+        ...(afterPreviewUrl && { afterPreviewUrl }),
+      }
+    })
+    return {
+      id,
+      baseCalibrationVersionId: baseVersionId,
+      scope,
+      risk,
+      status,
+      instruction,
+      ...(summary && { summary }),
+      pages: await Promise.all(pages),
+      createdAt,
+      updatedAt,
+    }
   }
 
   async #currentVersion(project: ProjectSnapshot, deck: readonly DeckSlide[]): Promise<CalibrationVersion> {

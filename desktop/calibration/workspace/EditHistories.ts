@@ -41,6 +41,11 @@ export class EditHistories {
     return next
   }
 
+  /** For a change that somebody else has made for the user, unless the page has a history of its own. */
+  adopt(projectId: string, pageId: string, before: string, after: string): void {
+    if (!this.#histories.has(keyOf(projectId, pageId))) this.record(projectId, pageId, before, after)
+  }
+
   present(projectId: string, pageId: string): string | undefined {
     return this.#histories.get(keyOf(projectId, pageId))?.present
   }

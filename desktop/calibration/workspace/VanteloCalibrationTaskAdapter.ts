@@ -7,13 +7,16 @@ import type { ProjectFinder } from "../../lifecycle/project/requireActiveProject
 import type { QuickGenerationQualityService } from "../../lifecycle/quality/QuickGenerationQualityService.ts"
 import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
 import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
-import type { CalibrationTaskPort } from "./CalibrationSource.ts"
+import type { ProposalRuns } from "../proposals/ProposalRuns.ts"
+import type { CalibrationTaskPort, CommandOf } from "./CalibrationSource.ts"
 
 interface Options {
   readonly projects: ProjectFinder
   readonly versions: Pick<SqliteCalibrationPersistence, "loadCurrentVersion">
   /** Missing without the presentation runtime. */
   readonly quality?: Pick<QuickGenerationQualityService, "run"> | undefined
+  /** Missing without an engine. */
+  readonly runs?: ProposalRuns | undefined
   readonly recovery: Pick<LocalProjectRecoveryPersistence, "saveState">
   readonly id: () => string
   readonly now?: () => string
@@ -30,13 +33,24 @@ export class VanteloCalibrationTaskAdapter implements CalibrationTaskPort {
   }
 
   async start(task: CalibrationTask): Promise<WorkflowSnapshot> {
-    if (task.type !== "RUN_QUALITY_CHECK") throw new Error("Calibration task is not available")
+    if (task.type === "EXPORT_PRESENTATION") throw new Error("Calibration task is not available")
+    if (task.type !== "RUN_QUALITY_CHECK") {
+      const project = await this.#requireCurrent(task.projectId, task.calibrationVersionId)
+      if (!this.#options.runs) throw new Error("Tessaret Session is unavailable")
+      return this.#options.runs.start(task, project)
+    }
     if (task.scope.kind !== "FINAL") throw new Error("Only the final DAZ Urezid quality check is available")
     const project = await this.#requireCurrent(task.projectId, task.calibrationVersionId)
     const { quality } = this.#options
     if (!quality || !project.sessionId) throw new Error("DAZ Urezid quality runtime is unavailable")
     await quality.run({ project: await this.#reopen(project), sessionId: project.sessionId })
     return this.#finished(project)
+  }
+
+  async cancel({ projectId, calibrationVersionId, proposalId }: CommandOf<"CANCEL_PROPOSAL">): Promise<void> {
+    const project = await this.#requireCurrent(projectId, calibrationVersionId)
+    if (!this.#options.runs) throw new Error("Calibration Proposal cancellation is unavailable")
+    await this.#options.runs.cancel(proposalId, calibrationVersionId, project)
   }
 
   /** After an export that failed, the deck goes the long way back to its check. */

@@ -1,6 +1,9 @@
 import type { CalibrationFocus, DeliveryCalibrationWorkspace } from "@vantelo/contracts/calibration"
 import type { CalibrationCommand, CalibrationTask } from "@vantelo/contracts/calibrationCommands"
-import type { WorkflowSnapshot } from "@vantelo/contracts/workflowRun"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { WorkflowRunRecord, WorkflowSnapshot, WorkflowStepRecord } from "@vantelo/contracts/workflowRun"
+import type { WorkflowExecutionResult } from "../../lifecycle/workflow/WorkflowExecution.ts"
+import type { ProposalRuns } from "../proposals/ProposalRuns.ts"
 import { inTurn } from "../../lifecycle/project/inTurn.ts"
 import type { CalibrationExportSnapshot } from "../../storage/exports/calibrationLinks.ts"
 import type { DeliveryCalibrationService } from "./DeliveryCalibrationService.ts"
@@ -11,9 +14,23 @@ import type { DeliveryCalibrationService } from "./DeliveryCalibrationService.ts
  */
 export class VanteloCalibrationWorkspaceService {
   readonly #model: DeliveryCalibrationService
+  readonly #checking = new Set<string>()
 
-  constructor(model: DeliveryCalibrationService) {
+  readonly #runs: ProposalRuns | undefined
+
+  constructor(model: DeliveryCalibrationService, runs?: ProposalRuns) {
     this.#model = model
+    this.#runs = runs
+  }
+
+  /** How the workflow worker takes up the agent's work on a proposal again. */
+  async resumeCalibrationWorkflow(
+    run: WorkflowRunRecord,
+    { stepKey }: Pick<WorkflowStepRecord, "stepKey">,
+    project: ProjectSnapshot,
+  ): Promise<WorkflowExecutionResult> {
+    if (!this.#runs) throw new Error("Calibration Workflow cannot resume without its Session")
+    return this.#runs.resumeStep({ run }, stepKey, project)
   }
 
   loadCalibration(projectId: string, focus?: CalibrationFocus): Promise<DeliveryCalibrationWorkspace> {
@@ -25,7 +42,19 @@ export class VanteloCalibrationWorkspaceService {
   }
 
   startCalibrationTask(task: CalibrationTask): Promise<WorkflowSnapshot> {
-    return inTurn(task.projectId, () => this.#model.start(task))
+    return inTurn(task.projectId, async () => {
+      this.#checking.add(task.projectId)
+      try {
+        return await this.#model.start(task)
+      } finally {
+        this.#checking.delete(task.projectId)
+      }
+    })
+  }
+
+  /** Whether the project's deck is being checked at the moment. */
+  isChecking(projectId: string): boolean {
+    return this.#checking.has(projectId)
   }
 
   prepareCalibrationExport(projectId: string, calibrationVersionId: string): Promise<CalibrationExportSnapshot> {

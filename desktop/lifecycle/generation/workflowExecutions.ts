@@ -42,6 +42,8 @@ export interface WorkflowExecutionsOptions {
   readonly now?: () => string
 }
 
+const calibrationRoutes: ReadonlySet<string> = new Set(["calibration-local", "deck-calibration"])
+
 type BoundProject = ProjectSnapshot & { readonly sessionId: string }
 
 const failing = (code: string) => (cause: unknown) => {
@@ -63,7 +65,7 @@ export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): Wo
     if (state.run.routeId === "native-pptx-fill") return watchOnly(found, options)
     const project = recreateSession ? await recreateSessionBinding(found, options, now()) : found
     if (!isBound(project)) throw new Error("Workflow Project has no active Session")
-    if (state.run.routeId === "calibration-local" && options.calibration) {
+    if (calibrationRoutes.has(state.run.routeId) && options.calibration) {
       return { close: () => {}, completion: options.calibration(state.run, step, project) }
     }
     const subscription = await sessions.events(project.projectPath)

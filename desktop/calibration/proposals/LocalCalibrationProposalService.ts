@@ -1,0 +1,199 @@
+import {
+  type CalibrationProposalEditRequest,
+  calibrationProposalEditRequestSchema,
+  type CalibrationTask,
+} from "@vantelo/contracts/calibrationCommands"
+import type { SvgEditCommand } from "@vantelo/contracts/slideEditing"
+import type { ProposalPage, StoredProposal } from "../stores/CalibrationProposal.ts"
+import type { LocalCalibrationContentStore } from "../stores/LocalCalibrationContentStore.ts"
+import type { SlideEditAuthorizations } from "../stores/SlideEditAuthorizations.ts"
+import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
+import type { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
+import type { LoadedSlide, LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
+import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
+import type { CalibrationVersionService } from "../workspace/CalibrationVersionService.ts"
+import { isDeckScope, requireElements, requireInScope, riskOf, summaryOf } from "./slideEditScope.ts"
+import { requireSession, SlideEditTurns } from "./SlideEditTurns.ts"
+
+export interface ProposalServiceOptions {
+  readonly slides: LocalSlideEditingPersistence
+  readonly authorizations: SlideEditAuthorizations
+  readonly transformer: XmlSvgEditTransformer
+  readonly proposals: SqliteCalibrationProposalPersistence
+  readonly versions: SqliteCalibrationPersistence
+  readonly versionService: CalibrationVersionService
+  readonly content: LocalCalibrationContentStore
+  readonly id: () => string
+  readonly now?: () => string
+}
+
+type Task<Type extends CalibrationTask["type"]> = Extract<CalibrationTask, { type: Type }>
+
+/** What the agent proposes for one page, from the request to the draft that it becomes. */
+export class LocalCalibrationProposalService {
+  readonly #options: ProposalServiceOptions
+  readonly #turns: SlideEditTurns
+  readonly #now: () => string
+
+  constructor({ now = () => new Date().toISOString(), ...options }: ProposalServiceOptions) {
+    this.#options = options
+    this.#turns = new SlideEditTurns(options.authorizations, options.transformer)
+    this.#now = now
+  }
+
+  async prepare(task: Task<"REQUEST_LOCAL_CALIBRATION">, sessionId: string) {
+    const { projectId, calibrationVersionId, scope, instruction } = task
+    if (scope.kind !== "ELEMENT" && scope.kind !== "PAGE") {
+      throw new Error("Local Calibration requires an element or page scope")
+    }
+    const page = await this.#options.slides.load(projectId, scope.pageId)
+    const version = await this.#options.versions.loadCurrentVersion(projectId)
+    if (!page || version?.id !== calibrationVersionId) throw new Error("Calibration Version is stale")
+    requireSession(page, sessionId)
+    const entry = version.slides.find(({ slideId }) => slideId === scope.pageId)
+    if (entry?.contentDigest !== page.sourceDigest) throw new Error("Calibration page source is stale")
+    this.#turns.requireEditable(page, scope)
+    const id = this.#options.id()
+    const at = this.#now()
+    await this.#options.proposals.createProposal({
+      id,
+      projectId,
+      baseVersionId: version.id,
+      scope,
+      instruction,
+      risk: scope.kind === "ELEMENT" ? "LOW" : "HIGH",
+      status: "RUNNING",
+      pages: [{ slideId: scope.pageId, status: "RUNNING", beforeDigest: entry.contentDigest }],
+      createdAt: at,
+      updatedAt: at,
+    })
+    try {
+      const turn = { authorizationId: id, proposalId: id, page, sessionId, scope, instruction, at }
+      return { proposalId: id, prompt: await this.#turns.begin(turn) }
+    } catch (failure) {
+      await this.#resolve({ id, projectId, baseVersionId: version.id }, "CANCELLED")
+      throw failure
+    }
+  }
+
+  /** Records what the agent has made of one page. Called by the agent's tool, in the engine's process. */
+  async stage(input: CalibrationProposalEditRequest, sessionId: string): Promise<StoredProposal> {
+    const request = calibrationProposalEditRequestSchema.parse(input)
+    const { projectId, slideId, proposalId, sourceDigest, commands, authorizationId, instruction } = request
+    const page = await this.#options.slides.load(projectId, slideId)
+    const proposal = await this.#options.proposals.loadProposal(projectId, proposalId)
+    if (!page || proposal?.status !== "RUNNING") throw new Error("Calibration Proposal is not available")
+    requireSession(page, sessionId)
+    await this.#requireSameSource(proposal, page, sourceDigest)
+    const { elements } = this.#options.transformer.inspect(page.svg)
+    requireElements(elements)
+    requireInScope(proposal.scope, commands, elements)
+    const { projectRevision } = request
+    const consumed = { projectId, sessionId, slideId, projectRevision, sourceDigest, instruction }
+    await this.#options.authorizations.consume({ id: authorizationId, ...consumed, consumedAt: this.#now() })
+    const images = await this.#resolveResources(projectId, commands)
+    const { svg, digest } = this.#options.transformer.apply(page.svg, commands, images)
+    if (digest === sourceDigest) throw new Error("AI Slide edit commands did not change the page")
+    await this.#options.content.writeBlob(page.project.projectPath, digest, svg)
+    const risk = riskOf(proposal.scope, commands)
+    const completed = await this.#options.proposals.completeProposalPage({
+      projectId,
+      proposalId,
+      slideId,
+      expectedBeforeDigest: sourceDigest,
+      afterDigest: digest,
+      risk,
+      summary: summaryOf(commands),
+      updatedAt: this.#now(),
+    })
+    return risk === "LOW" ? this.accept(proposalId, projectId) : completed
+  }
+
+  /** The prompt for another try, after the first one was interrupted. */
+  async resume(proposalId: string, projectId: string, sessionId: string): Promise<string> {
+    const proposal = await this.#options.proposals.loadProposal(projectId, proposalId)
+    if (proposal?.status !== "RUNNING" || !proposal.pages[0]) throw new Error("Calibration Proposal is not resumable")
+    const page = await this.#requireUnchanged(proposal, proposal.pages[0])
+    requireSession(page, sessionId)
+    const { scope, instruction } = proposal
+    try {
+      this.#turns.requireEditable(page, scope)
+    } catch (failure) {
+      await this.#resolve(proposal, "CONFLICTED")
+      throw failure
+    }
+    await this.#turns.withdraw(proposalId)
+    const at = this.#now()
+    return this.#turns.begin({ authorizationId: proposalId, proposalId, page, sessionId, scope, instruction, at })
+  }
+
+  /** Makes the edited page the user's draft. */
+  async accept(proposalId: string, projectId: string): Promise<StoredProposal> {
+    const proposal = await this.#options.proposals.loadProposal(projectId, proposalId)
+    const edited = proposal?.pages[0]
+    if (proposal?.status !== "READY" || !edited?.afterDigest) throw new Error("Calibration Proposal is not ready")
+    const { project } = await this.#requireUnchanged(proposal, edited)
+    await this.#options.versionService.saveDraft({
+      projectId,
+      projectPath: project.projectPath,
+      calibrationVersionId: proposal.baseVersionId,
+      slideId: edited.slideId,
+      baseDigest: edited.beforeDigest,
+      svg: await this.#options.content.readBlob(project.projectPath, edited.afterDigest),
+    })
+    return this.#resolve(proposal, "ACCEPTED")
+  }
+
+  reject(id: string, projectId: string, baseVersionId: string): Promise<StoredProposal> {
+    return this.#resolve({ id, projectId, baseVersionId }, "REJECTED")
+  }
+
+  async cancel(id: string, projectId: string, baseVersionId: string): Promise<StoredProposal> {
+    await this.#turns.withdraw(id)
+    return this.#resolve({ id, projectId, baseVersionId }, "CANCELLED")
+  }
+
+  async #requireSameSource(proposal: StoredProposal, page: LoadedSlide, sourceDigest: string): Promise<void> {
+    const { projectId, id: proposalId } = proposal
+    const version = await this.#options.versions.loadCurrentVersion(projectId)
+    const isDeck = isDeckScope(proposal.scope)
+    // Other pages of the deck may have become a new version meanwhile: there each page counts for itself.
+    if (!version || (!isDeck && version.id !== proposal.baseVersionId)) {
+      await this.#resolve(proposal, "CONFLICTED")
+      throw new Error("Calibration Proposal base Version is stale")
+    }
+    const slideId = page.slide.id
+    const before = proposal.pages.find((each) => each.slideId === slideId)?.beforeDigest
+    const current = version.slides.find((each) => each.slideId === slideId)?.contentDigest
+    if ([page.sourceDigest, before, current].every((digest) => digest === sourceDigest)) return
+    const updatedAt = this.#now()
+    if (isDeck) await this.#options.proposals.conflictProposalPage({ projectId, proposalId, slideId, updatedAt })
+    else await this.#resolve(proposal, "CONFLICTED")
+    throw new Error("Calibration Proposal source digest is stale")
+  }
+
+  async #requireUnchanged(proposal: StoredProposal, { slideId, beforeDigest }: ProposalPage): Promise<LoadedSlide> {
+    const page = await this.#options.slides.load(proposal.projectId, slideId)
+    const version = await this.#options.versions.loadCurrentVersion(proposal.projectId)
+    if (page?.sourceDigest === beforeDigest && version?.id === proposal.baseVersionId) return page
+    await this.#resolve(proposal, "CONFLICTED")
+    throw new Error("Calibration Proposal conflicts with the current page")
+  }
+
+  async #resolveResources(projectId: string, commands: readonly SvgEditCommand[]) {
+    const named = commands.flatMap((command) => (command.type === "replace-image" ? [command.resourceId] : []))
+    const ids = [...new Set(named)]
+    if (ids.length === 0) return []
+    const images = await this.#options.slides.resolveImageResources(projectId, ids)
+    if (images.length < ids.length) throw new Error("SVG image resource was not found")
+    return images
+  }
+
+  #resolve(
+    { id: proposalId, projectId, baseVersionId }: Pick<StoredProposal, "id" | "projectId" | "baseVersionId">,
+    status: "ACCEPTED" | "REJECTED" | "CANCELLED" | "CONFLICTED",
+  ): Promise<StoredProposal> {
+    const change = { projectId, proposalId, status, updatedAt: this.#now() }
+    return this.#options.proposals.resolveProposal({ ...change, expectedBaseVersionId: baseVersionId })
+  }
+}

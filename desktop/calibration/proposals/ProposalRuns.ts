@@ -1,0 +1,273 @@
+import type { CalibrationTask } from "@vantelo/contracts/calibrationCommands"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type {
+  CreateWorkflowStep,
+  WorkflowRunStatus,
+  WorkflowRunWithSteps,
+  WorkflowSnapshot,
+} from "@vantelo/contracts/workflowRun"
+import { sha256 } from "../../files/sha256.ts"
+import type { AgentSessionPort } from "../../lifecycle/agent/createAgentSessionPort.ts"
+import { VANTELO_APPLY_AI_SLIDE_EDIT_TOOL } from "../../lifecycle/tools/presentationTools.ts"
+import type { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
+import { WorkflowCoordinator } from "../../lifecycle/workflow/WorkflowCoordinator.ts"
+import type { WorkflowExecutionResult } from "../../lifecycle/workflow/WorkflowExecution.ts"
+import type { StoredProposal } from "../stores/CalibrationProposal.ts"
+import type { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
+import type { DeckCalibrationProposalService } from "./DeckCalibrationProposalService.ts"
+import type { LocalCalibrationProposalService } from "./LocalCalibrationProposalService.ts"
+import { isDeckScope } from "./slideEditScope.ts"
+
+interface Options {
+  readonly local: LocalCalibrationProposalService
+  readonly deck: DeckCalibrationProposalService
+  readonly proposals: SqliteCalibrationProposalPersistence
+  readonly workflows: SqliteWorkflowPersistence
+  readonly sessions: AgentSessionPort
+  readonly id: () => string
+  /** Names this run of the application, as the workflow worker does. */
+  readonly owner: string
+  readonly now?: () => string
+  readonly onError?: ((error: unknown) => void) | undefined
+}
+
+type ProposalTask = Exclude<CalibrationTask, { type: "RUN_QUALITY_CHECK" | "EXPORT_PRESENTATION" }>
+
+/** One step of the agent's work: it does something and answers with what tells that it is done. */
+interface Step {
+  readonly key: string
+  readonly type: string
+  readonly work: () => Promise<string>
+}
+
+const leaseMs = 5 * 60_000
+const renewMs = 60_000
+
+/** In these nobody works any more, although the run isn't over. */
+const given: ReadonlySet<WorkflowRunStatus> = new Set(["RETRYABLE_FAILED", "BLOCKED", "FAILED_FATAL", "PAUSED"])
+
+const pageStep = (slideId: string) => `page-${slideId}`
+
+/** Has the agent work on proposals, each as a run that a restart takes up again. */
+export class ProposalRuns {
+  readonly #options: Options
+  readonly #coordinator: WorkflowCoordinator
+  readonly #now: () => string
+
+  constructor({ now = () => new Date().toISOString(), ...options }: Options) {
+    this.#options = options
+    this.#coordinator = new WorkflowCoordinator(options.workflows)
+    this.#now = now
+  }
+
+  async start(task: ProposalTask, project: ProjectSnapshot): Promise<WorkflowSnapshot> {
+    const { sessionId } = project
+    if (!sessionId) throw new Error("Tessaret Session is unavailable")
+    await this.#freeProject(project)
+    if (task.type === "REQUEST_LOCAL_CALIBRATION") {
+      const { proposalId, prompt } = await this.#options.local.prepare(task, sessionId)
+      const steps = this.#localSteps(proposalId, project, async () => prompt)
+      try {
+        return await this.#begin("calibration-local", task, project, steps)
+      } catch (failure) {
+        await this.#options.local.cancel(proposalId, project.id, task.calibrationVersionId)
+        throw failure
+      }
+    }
+    const { proposalId, pageIds } = await this.#options.deck.prepare(task, sessionId)
+    return this.#begin("deck-calibration", task, project, this.#deckSteps(proposalId, pageIds, project))
+  }
+
+  async cancel(proposalId: string, calibrationVersionId: string, project: ProjectSnapshot): Promise<void> {
+    const proposal = await this.#options.proposals.loadProposal(project.id, proposalId)
+    const active = await this.#options.workflows.loadActiveRun(project.id)
+    if (active && isProposalRun(active)) await this.#stop(active, project)
+    if (proposal && isDeckScope(proposal.scope)) await this.#options.deck.cancel(proposalId, project.id)
+    else await this.#options.local.cancel(proposalId, project.id, calibrationVersionId)
+  }
+
+  /** Does one step of a run that its application has left. The caller holds the step. */
+  async resumeStep(
+    { run }: Pick<WorkflowRunWithSteps, "run">,
+    stepKey: string,
+    project: ProjectSnapshot,
+  ): Promise<WorkflowExecutionResult> {
+    const { proposals, local } = this.#options
+    const proposal =
+      (await proposals.loadActiveProposal(project.id)) ?? (await proposals.loadLatestProposal(project.id))
+    const { sessionId } = project
+    if (!proposal || !sessionId) throw new Error("Calibration Workflow has no active Proposal")
+    const pageIds = proposal.pages.map(({ slideId }) => slideId)
+    const steps =
+      run.routeId === "deck-calibration"
+        ? this.#deckSteps(proposal.id, pageIds, project)
+        : this.#localSteps(proposal.id, project, () => local.resume(proposal.id, project.id, sessionId))
+    const step = steps.find(({ key }) => key === stepKey)
+    if (!step) throw new Error("Calibration Workflow Step is unknown")
+    return { outputDigest: sha256(await step.work()) }
+  }
+
+  /** A run that failed is given up for a new request; one that goes on isn't. */
+  async #freeProject(project: ProjectSnapshot): Promise<void> {
+    const { workflows, proposals, local, deck } = this.#options
+    const active = await workflows.loadActiveRun(project.id)
+    if (!active) return
+    if (!isProposalRun(active) || !given.has(active.run.status)) {
+      throw new Error("Calibration Project already has an active Workflow")
+    }
+    await this.#stop(active, project)
+    const left = await proposals.loadActiveProposal(project.id)
+    if (left?.status !== "RUNNING") return
+    if (isDeckScope(left.scope)) await deck.cancel(left.id, project.id)
+    else await local.cancel(left.id, project.id, left.baseVersionId)
+  }
+
+  async #stop({ run }: WorkflowRunWithSteps, { sessionId, projectPath }: ProjectSnapshot): Promise<void> {
+    const { workflows, sessions, onError } = this.#options
+    await workflows.requestCancel(run.id, this.#now())
+    // An engine that doesn't answer has nothing to stop.
+    if (sessionId) await sessions.abort(sessionId, projectPath).catch((error: unknown) => onError?.(error))
+    await workflows.completeCancellation(run.id, this.#now())
+  }
+
+  async #begin(
+    routeId: string,
+    task: ProposalTask,
+    project: ProjectSnapshot,
+    steps: readonly Step[],
+  ): Promise<WorkflowSnapshot> {
+    const runId = this.#options.id()
+    const rows = steps.map(({ key, type }, ordinal): CreateWorkflowStep => ({
+      id: this.#options.id(),
+      stepKey: key,
+      stepType: type,
+      stepVersion: 1,
+      ordinal,
+      inputDigest: sha256(JSON.stringify({ ...task, step: key })),
+    }))
+    const run = { id: runId, projectId: project.id, routeId, routeVersion: 1, createdAt: this.#now(), steps: rows }
+    await this.#coordinator.createRun(run)
+    setImmediate(() => void this.#execute(runId, steps))
+    const state = await this.#options.workflows.loadLatestRun(project.id)
+    if (!state) throw new Error("Calibration Workflow was not persisted")
+    return this.#coordinator.snapshot(state)
+  }
+
+  /** A step that fails ends it. The later ones wait for the worker, or for another request. */
+  async #execute(runId: string, steps: readonly Step[]): Promise<void> {
+    try {
+      for (const step of steps) await this.#run(runId, step)
+    } catch (error) {
+      this.#options.onError?.(error)
+    }
+  }
+
+  async #run(runId: string, { key: stepKey, work }: Step): Promise<void> {
+    const { workflows, owner } = this.#options
+    const held = { runId, stepKey, owner }
+    const lease = () => ({
+      ...held,
+      now: this.#now(),
+      leaseExpiresAt: new Date(Date.parse(this.#now()) + leaseMs).toISOString(),
+    })
+    const claimed = await workflows.claimStep(lease())
+    if (!claimed) throw new Error(`Calibration Workflow Step was not claimable: ${stepKey}`)
+    // The model may take longer than any lease.
+    const renewal = setInterval(() => void workflows.heartbeat(lease()).catch(() => {}), renewMs).unref()
+    try {
+      await workflows.completeStep({ ...held, outputDigest: sha256(await work()), completedAt: this.#now() })
+    } catch (failure) {
+      const message = (failure instanceof Error && failure.message.trim()) || "Calibration Proposal failed"
+      await this.#coordinator.fail({
+        ...held,
+        attempt: claimed.attempt,
+        failureCode: "CALIBRATION_PROPOSAL_FAILED",
+        message: message.slice(0, 1000),
+        failedAt: this.#now(),
+      })
+      throw failure
+    } finally {
+      clearInterval(renewal)
+    }
+  }
+
+  #localSteps(id: string, project: ProjectSnapshot, prompt: () => Promise<string>): readonly Step[] {
+    const isDone = ({ status }: StoredProposal) => status === "READY" || status === "ACCEPTED"
+    const read = () => this.#require(project.id, id)
+    return [
+      { key: "prepare-context", type: "calibration-context", work: async () => `proposal:${id}` },
+      {
+        key: "agent-proposal",
+        type: "agent-tool",
+        work: async () => {
+          if (!isDone(await read())) await this.#turn(project, await prompt())
+          return `agent:${id}`
+        },
+      },
+      {
+        key: "verify-proposal",
+        type: "proposal-verification",
+        work: async () => {
+          const proposal = await read()
+          if (!isDone(proposal)) throw new Error("Agent completed without a staged Calibration Proposal")
+          return `verified:${id}:${proposal.status}`
+        },
+      },
+    ]
+  }
+
+  #deckSteps(id: string, pageIds: readonly string[], project: ProjectSnapshot): readonly Step[] {
+    return [
+      { key: "prepare-context", type: "calibration-context", work: async () => `proposal:${id}` },
+      ...pageIds.map((slideId) => ({
+        key: pageStep(slideId),
+        type: "generate-page",
+        work: () => this.#editPage(id, slideId, project),
+      })),
+      {
+        key: "verify-proposal",
+        type: "proposal-verification",
+        work: async () => `verified:${id}:${(await this.#require(project.id, id)).status}`,
+      },
+    ]
+  }
+
+  /** A page that doesn't work out is marked, and the others go on. */
+  async #editPage(proposalId: string, slideId: string, project: ProjectSnapshot): Promise<string> {
+    const { deck } = this.#options
+    const status = async () =>
+      (await this.#require(project.id, proposalId)).pages.find((page) => page.slideId === slideId)?.status
+    try {
+      if ((await status()) !== "READY") {
+        await this.#turn(project, await deck.resumePage(proposalId, project.id, slideId, project.sessionId ?? ""))
+      }
+      if ((await status()) !== "READY") throw new Error("Agent completed without a staged Deck Calibration page")
+      return `page:${slideId}:ready`
+    } catch (failure) {
+      const left = await status()
+      if (left === "RUNNING") {
+        await deck.failPage(proposalId, project.id, slideId, "CALIBRATION_PAGE_FAILED")
+        return `page:${slideId}:failed`
+      }
+      if (left === "FAILED" || left === "CONFLICTED") return `page:${slideId}:${left}`
+      throw failure
+    }
+  }
+
+  async #turn({ sessionId = "", projectPath }: ProjectSnapshot, prompt: string): Promise<void> {
+    await this.#options.sessions.prompt(sessionId, projectPath, prompt, {
+      allowedTools: [VANTELO_APPLY_AI_SLIDE_EDIT_TOOL],
+      toolChoice: "required",
+      awaitCompletion: true,
+    })
+  }
+
+  async #require(projectId: string, proposalId: string): Promise<StoredProposal> {
+    const proposal = await this.#options.proposals.loadProposal(projectId, proposalId)
+    if (!proposal) throw new Error("Calibration Proposal was not found")
+    return proposal
+  }
+}
+
+const isProposalRun = ({ run }: WorkflowRunWithSteps) =>
+  run.routeId === "calibration-local" || run.routeId === "deck-calibration"
