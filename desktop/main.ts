@@ -4,12 +4,14 @@
  */
 import { startupMetrics } from "./app/startupMetrics.ts"
 import { beforeQuitting, registerApplicationEvents } from "./app/applicationEvents.ts"
-import { startEngine, stopEngine } from "./app/engineServer.ts"
+import { createEngine, type Engine } from "./app/engineServer.ts"
 import { openApplication, type OpenedApplication } from "./app/openApplication.ts"
+import type { EnginePreparation } from "./app/prepareEngine.ts"
 import { tidyStoreFiles } from "./app/tidyStoreFiles.ts"
 import { preferAppEnv } from "./shell/environment/preferAppEnv.ts"
 import { startNetLog } from "./shell/logs/networkLog.ts"
 import { useSystemNetwork } from "./shell/sidecar/networkAccess.ts"
+import type { Logger } from "./shell/logs/runLog.ts"
 import { freePort } from "./shell/system/freePort.ts"
 
 const start = async ({ host, logger, userData }: OpenedApplication) => {
@@ -18,20 +20,43 @@ const start = async ({ host, logger, userData }: OpenedApplication) => {
   const ready = host.app.start()
   preferAppEnv(userData)
   registerApplicationEvents(host)
-  const isQuitting = beforeQuitting(host, stopEngine)
-  const engine = startEngine(logger, sparePort)
   useSystemNetwork(logger)
-  const windows = import("./app/openMainWindows.ts")
+  const prepared = import("./app/prepareEngine.ts").then(({ prepareEngine }) => prepareEngine(logger))
+  const engine = createEngine({
+    logger,
+    sparePort,
+    environment: async () => (await prepared).environment(),
+    onStarted: async () => (await prepared).modelSettings.markRuntimeSynced(),
+    onEvent: async (event) => (await product).engineChanged(event),
+  })
+  const isQuitting = beforeQuitting(host, async () => {
+    await engine.end()
+    // One that could not open has nothing to close, and has said so.
+    await (await product.catch(() => undefined))?.close()
+  })
+  const engineStarted = engine.start()
+  // The rest loads while the engine starts. Whoever needs it hears if something fails.
+  const product = openProduct(logger, engine, prepared)
+  const windows = prepared.then(() => Promise.all([import("./app/servePages.ts"), import("./app/openMainWindows.ts")]))
+  for (const loading of [product, windows]) loading.catch(() => {})
   await ready
   startupMetrics.mark("main-ready")
 
   await tidyStoreFiles(logger)
-  const { openMainWindows, servePages } = await windows
-  servePages()
+  const [{ servePages }, { openMainWindows }] = await windows
+  servePages(engine, (await prepared).modelSettings)
+  const { start: startWork } = await product
   await startNetLog().catch((error: unknown) => logger.warn("failed to start net log", { error }))
-  await engine
+  await engineStarted
   startupMetrics.mark("server-ready")
-  if (!isQuitting()) await openMainWindows()
+  if (isQuitting()) return
+  void startWork().catch((error: unknown) => logger.warn("Vantelo workflow startup reconcile failed", { error }))
+  await openMainWindows()
+}
+
+const openProduct = async (logger: Logger, engine: Engine, preparation: Promise<EnginePreparation>) => {
+  const prepared = await preparation
+  return (await import("./app/openProduct.ts")).openProduct(logger, engine, prepared)
 }
 
 const giveUp = async (error: unknown, opened?: OpenedApplication) => {

@@ -1,9 +1,11 @@
 /** Opens Vantelo with pages that follow every change of their sources. Debuggers find the window on port 9222. */
 import { join } from "node:path"
+import { buildBridge } from "./pages.ts"
 import { prepareRun } from "./prepareRun.ts"
 import { root } from "./step.ts"
 
 await prepareRun()
+await buildBridge()
 const { createServer } = await import("vite")
 const { freePort } = await import("../desktop/shell/system/freePort.ts")
 const { DEVELOPMENT_SERVER } = await import("../desktop/shell/windows/pages/developmentServer.ts")

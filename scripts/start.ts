@@ -2,6 +2,6 @@
 import { prepareRun } from "./prepareRun.ts"
 
 await prepareRun()
-const { buildPages } = await import("./pages.ts")
-await buildPages()
+const { buildEngine, buildPages } = await import("./pages.ts")
+await Promise.all([buildEngine(), buildPages()])
 await import("../desktop/main.ts")

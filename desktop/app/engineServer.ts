@@ -1,60 +1,134 @@
 import { randomUUID } from "node:crypto"
 import { setTimeout as pause } from "node:timers/promises"
+import type { ServerReadyData } from "@vantelo/contracts/sidecarConnection"
 import { application } from "../shell/application.ts"
 import { type Logger, write } from "../shell/logs/runLog.ts"
+import { ENGINE_USERNAME } from "../shell/sidecar/basicAuthorization.ts"
 import {
   createLocalSidecarSupervisor,
   type LocalSidecarSupervisor,
+  type SupervisorEvent,
 } from "../shell/sidecar/createLocalSidecarSupervisor.ts"
-import { spawnLocalServer } from "../shell/sidecar/spawnLocalServer.ts"
+import { type SidecarInstance, spawnLocalServer } from "../shell/sidecar/spawnLocalServer.ts"
 
 const hostname = "127.0.0.1"
 const patience = 30_000
 
+/** In milliseconds, before each attempt to bring the engine back. */
+const restartDelays = [0, 1_000, 5_000]
+
 /** Stays the same while the application runs. */
 const password = randomUUID()
 
-let running: LocalSidecarSupervisor | undefined
-let isWanted = true
-
-/**
- * Starts the agent engine in a process of its own, on the spare port if the environment names none. Never fails: windows
- * open without it, and can say what is missing.
- */
-export const startEngine = async (logger: Logger, sparePort: number): Promise<void> => {
-  try {
-    const port = portIn(process.env["TESSARET_PORT"]) ?? sparePort
-    logger.log("spawning sidecar", { url: `http://${hostname}:${port}` })
-    running = createLocalSidecarSupervisor({ spawn: (...life) => spawnEngine(port, ...life), logger })
-    const health = await running.start()
-    await Promise.race([health.wait, tooLate()]).catch(report(logger, "sidecar health check failed"))
-  } catch (error) {
-    report(logger, "failed to start sidecar")(error)
-  }
+export interface EngineOptions {
+  readonly logger: Logger
+  /** Taken if the environment names no port. */
+  readonly sparePort: number
+  /** What the engine finds in its environment. Each start asks anew, and waits. */
+  readonly environment: () => Promise<Readonly<Record<string, string>>>
+  readonly onEvent: (event: SupervisorEvent) => void
+  /** The engine runs with the environment of now. */
+  readonly onStarted: () => void
 }
 
-/** Whoever quits early ends the start of the engine, which is no failure. */
-const report = (logger: Logger, message: string) => (error: unknown) => {
-  if (isWanted) logger.error(message, { error })
-}
-
-/** Resolves when no engine runs any more. */
-export const stopEngine = async (): Promise<void> => {
-  isWanted = false
-  const engine = running
-  running = undefined
-  await engine?.stop()
+/** The agent engine, in a process of its own. */
+export interface Engine {
+  /** Never fails: windows open without the engine, and can say what is missing. Waits until it is well. */
+  readonly start: () => Promise<void>
+  /** How to reach it, as soon as it has started. Fails if it couldn't. */
+  readonly connection: () => Promise<ServerReadyData>
+  /** Starts it anew, at the same address. */
+  readonly restart: () => Promise<ServerReadyData>
+  readonly stop: () => Promise<void>
+  /** For good: nothing starts any more. */
+  readonly end: () => Promise<void>
 }
 
 /** What no exported log may hold. */
-export const engineSecrets = async (): Promise<readonly string[]> => [password]
+export const engineSecrets: readonly string[] = [password]
 
-const spawnEngine = (port: number, onExit: (code: number | undefined) => void, signal: AbortSignal) => {
+export const createEngine = ({ logger, sparePort, environment, onEvent, onStarted }: EngineOptions): Engine => {
+  const port = portIn(process.env["TESSARET_PORT"]) ?? sparePort
+  const server = { url: `http://${hostname}:${port}`, username: ENGINE_USERNAME, password }
+  const firstStart = Promise.withResolvers<ServerReadyData>()
+  let connection = firstStart.promise
+  // Whoever asks later hears of the failure then.
+  connection.catch(() => {})
+  let running: LocalSidecarSupervisor | undefined
+  let isWanted = true
+
+  const spawn = async (onExit: (code: number | undefined) => void, signal: AbortSignal) =>
+    spawnEngine(port, await environment(), onExit, signal)
+
+  const launch = () => {
+    if (!isWanted) throw new Error("The application is quitting")
+    running = createLocalSidecarSupervisor({ spawn, logger, onEvent })
+    return running.start()
+  }
+
+  const stop = async () => {
+    const stopped = running
+    running = undefined
+    await stopped?.stop()
+  }
+
+  /** Whoever quits early ends the start of the engine, which is no failure. */
+  const report = (message: string, error: unknown) => {
+    if (isWanted) logger.error(message, { error })
+  }
+
+  return {
+    connection: () => connection,
+    stop,
+    async start() {
+      try {
+        logger.log("spawning sidecar", { url: server.url })
+        const health = await launch()
+        firstStart.resolve(server)
+        await healthy(health).catch((error: unknown) => report("sidecar health check failed", error))
+        onStarted()
+      } catch (error) {
+        firstStart.reject(error)
+        report("failed to start sidecar", error)
+      }
+    },
+    async restart() {
+      logger.log("restarting local sidecar to apply the model configuration")
+      await stop()
+      let failure: unknown
+      for (const delay of restartDelays) {
+        await pause(delay)
+        const health = await launch()
+        try {
+          await healthy(health)
+          connection = Promise.resolve(server)
+          onStarted()
+          return server
+        } catch (error) {
+          failure = error
+          await stop()
+        }
+      }
+      throw failure
+    },
+    end() {
+      isWanted = false
+      return stop()
+    },
+  }
+}
+
+const spawnEngine = (
+  port: number,
+  tessaretEnvironment: Readonly<Record<string, string>>,
+  onExit: (code: number | undefined) => void,
+  signal: AbortSignal,
+) => {
   const { host, userData } = application()
   return spawnLocalServer(hostname, port, password, {
     host,
     userDataPath: userData,
-    tessaretEnvironment: {},
+    tessaretEnvironment,
     onStdout: (text) => write("server", "stdout", text),
     onStderr: (text) => write("server", "stderr", text, "warn"),
     onExit(code) {
@@ -64,6 +138,8 @@ const spawnEngine = (port: number, onExit: (code: number | undefined) => void, s
     signal,
   })
 }
+
+const healthy = (health: SidecarInstance["health"]) => Promise.race([health.wait, tooLate()])
 
 const tooLate = async () => {
   await pause(patience, undefined, { ref: false })

@@ -1,34 +1,23 @@
+import { readFileSync } from "node:fs"
+import { join } from "node:path"
 import { setTimeout as pause } from "node:timers/promises"
 import type { HostWindow } from "../host/Host.ts"
 import { createMainWindow } from "../shell/windows/createMainWindow.ts"
 import { restoreMainWindows } from "../shell/windows/mainWindows.ts"
-import { registerRendererProtocol } from "../shell/windows/pages/rendererProtocol.ts"
-import {
-  setSensitiveValues,
-  setUnresponsiveObserver,
-  type UnresponsiveEpisode,
-} from "../shell/windows/recoveryHandlers.ts"
-import { registerWindowChannels } from "../shell/windows/registerWindowChannels.ts"
-import { engineSecrets } from "./engineServer.ts"
+import { setUnresponsiveObserver, type UnresponsiveEpisode } from "../shell/windows/recoveryHandlers.ts"
 import { startupMetrics } from "./startupMetrics.ts"
 import { telemetry } from "./telemetry.ts"
 
 /** A page that takes longer isn't waited for. */
 const patience = 30_000
 
-/** From here on, windows get their pages and the answers that these ask for. */
-export const servePages = (): void => {
-  registerRendererProtocol()
-  registerWindowChannels()
-  setSensitiveValues(engineSecrets)
-}
-
 /** Opens the windows of the last run, and completes the times of the start when the first of them shows its page. */
 export const openMainWindows = async (): Promise<void> => {
   setUnresponsiveObserver(recordEpisode)
+  const bridge = readFileSync(join(import.meta.dirname, "../dist/bridge.js"), "utf8")
   const loads: Promise<void>[] = []
   await restoreMainWindows(async (id) => {
-    const window = await createMainWindow(id)
+    const window = await createMainWindow(bridge, id)
     loads.push(loaded(window))
     return window
   })

@@ -8,7 +8,7 @@ import { appVersion } from "./identity.ts"
 const knownPlatform = platform === "win32" || platform === "darwin" || platform === "linux" ? platform : "unknown"
 
 /** The user's switch. Settings that can't be read don't turn it off. */
-const isEnabled = () => {
+export const isTelemetryEnabled = (): boolean => {
   try {
     return getStore().get(DIAGNOSTIC_EVENTS_ENABLED_KEY) !== false
   } catch {
@@ -19,7 +19,7 @@ const isEnabled = () => {
 export const telemetry = createVanteloTelemetry({
   environment: () => ({ appVersion, platform: knownPlatform, arch }),
   runDirectory: currentLogRunDirectory,
-  enabled: isEnabled,
+  enabled: isTelemetryEnabled,
   warn: (message, meta) => write("telemetry", message, meta, "warn"),
 })
 

@@ -36,12 +36,14 @@ const start = async ({ hostname, port, password, userDataPath }: StartCommand) =
   }
 }
 
+/** Names the engine as one file, where somebody has built it. Otherwise it runs from its sources. */
+const ENGINE_BUNDLE = "VANTELO_ENGINE"
+
 /** Only called when the environment is complete: the engine reads it while its modules load. */
 const loadServer = async (): Promise<EngineServer> => {
-  await import("@vantelo/engine")
-  const { InstallationVersion } = await import("@vantelo/engine/foundation/environment/InstallationVersion")
-  const { healthServer } = await import("./healthServer.ts")
-  return healthServer(InstallationVersion)
+  const engine = process.env[ENGINE_BUNDLE] || "@vantelo/engine"
+  const { Server } = (await import(engine)) as typeof import("@vantelo/engine")
+  return Server
 }
 
 const stop = async () => {

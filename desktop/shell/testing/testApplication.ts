@@ -19,7 +19,10 @@ export const testApplication = () => {
   let recording = false
 
   const host = {
-    app: Object.assign(new Emitter<ApplicationEvents>(), { versions: { node: process.versions.node } }),
+    app: Object.assign(new Emitter<ApplicationEvents>(), {
+      versions: { node: process.versions.node },
+      registerScheme: async () => true,
+    }),
     windows: { all: () => windows, focused: () => windows.find((window) => window.isFocused()) },
     desktop: {
       openUrl: (url: string) => note(`open ${url}`),

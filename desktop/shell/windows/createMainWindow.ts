@@ -1,6 +1,4 @@
 import { randomUUID } from "node:crypto"
-import { readFileSync } from "node:fs"
-import { join } from "node:path"
 import type { HostWindow } from "../../host/Host.ts"
 import { application } from "../application.ts"
 import { captureConsole } from "../logs/captureConsole.ts"
@@ -13,10 +11,11 @@ import { loadWindow } from "./rendererAddress.ts"
 import { wireFullscreen } from "./wireFullscreen.ts"
 import { wireZoom } from "./zoom.ts"
 
-const bridge = readFileSync(join(import.meta.dirname, "bridge.js"), "utf8")
-
-/** Opens a window with the application's pages in it, where the one of this id was last. */
-export const createMainWindow = async (id: string = randomUUID()): Promise<HostWindow> => {
+/**
+ * Opens a window with the application's pages in it, where the one of this id was last. The bridge is the text of the
+ * script that gives pages their way to the application.
+ */
+export const createMainWindow = async (bridge: string, id: string = randomUUID()): Promise<HostWindow> => {
   const keeper = createWindowStateKeeper(id)
   const window = await application().host.windows.open({
     title: "Vantelo",

@@ -1,0 +1,13 @@
+import { defineConfig } from "vite"
+
+/** Makes one plain script of the bridge, which the host runs as text before the scripts of every page. */
+export default defineConfig({
+  root: import.meta.dirname,
+  publicDir: false,
+  build: {
+    target: "chrome140",
+    outDir: "../../dist",
+    emptyOutDir: true,
+    lib: { entry: "main.ts", formats: ["iife"], name: "bridge", fileName: () => "bridge.js" },
+  },
+})

@@ -1,0 +1,106 @@
+import { randomUUID } from "node:crypto"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { ServerReadyData } from "@vantelo/contracts/sidecarConnection"
+import { type AgentSessionObserver, createAgentSessionPort } from "../lifecycle/agent/createAgentSessionPort.ts"
+import { GenerationWorkflowRunAdapter } from "../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
+import { isActive } from "../lifecycle/generation/generationViews.ts"
+import { QuickGenerationWorkflowService } from "../lifecycle/generation/QuickGenerationWorkflowService.ts"
+import { createWorkflowExecutions, type StepResumer } from "../lifecycle/generation/workflowExecutions.ts"
+import { QUICK_GENERATION_TOOLS } from "../lifecycle/tools/presentationTools.ts"
+import { SqliteWorkflowPersistence } from "../lifecycle/workflow/SqliteWorkflowPersistence.ts"
+import { VanteloWorkflowWorker } from "../lifecycle/workflow/VanteloWorkflowWorker.ts"
+import type { WorkflowLifecycleEvent } from "../shell/telemetry/workflowTelemetry.ts"
+import { LocalProjectRecoveryPersistence } from "../storage/LocalProjectRecoveryPersistence.ts"
+import { LocalStandardOutlinePersistence } from "../storage/outlines/LocalStandardOutlinePersistence.ts"
+import type { ProductDatabase } from "../storage/ProductDatabase.ts"
+import { LocalQualityCheckPersistence } from "../storage/quality/LocalQualityCheckPersistence.ts"
+import { SqliteQualityCenterPersistence } from "../storage/quality/SqliteQualityCenterPersistence.ts"
+
+export interface GenerationOptions {
+  /** Tells where the engine is, as soon as it runs. */
+  readonly resolveAgentServer: () => Promise<ServerReadyData>
+  readonly agentThinking: AgentSessionObserver
+  /** Takes up the agent's work on an edit again. */
+  readonly resumeCalibration: StepResumer
+  /** Hears of failures that stopped nothing. */
+  readonly onWorkflowEvent: (warning: object) => void
+  readonly onWorkflowLifecycle: (event: WorkflowLifecycleEvent) => void
+}
+
+/** Joins all that has the agent make decks: its sessions, the runs and who drives them. */
+export const createGeneration = (database: ProductDatabase, options: GenerationOptions) => {
+  const { onWorkflowEvent, onWorkflowLifecycle } = options
+  let prompts = 0
+  const sessions = createAgentSessionPort({
+    resolveServer: options.resolveAgentServer,
+    observer: options.agentThinking,
+    onObserverError: (operation, error) => onWorkflowEvent({ type: "agent-thinking-observer-error", operation, error }),
+    onPromptActivity: (count) => void (prompts = count),
+  })
+
+  const recovery = new LocalProjectRecoveryPersistence(database)
+  const workflows = new SqliteWorkflowPersistence(database)
+  const outlines = new LocalStandardOutlinePersistence(database)
+  const standardGeneration = { loadGenerationPlan: (projectId: string) => outlines.loadGenerationPlan(projectId) }
+  const quality = new SqliteQualityCenterPersistence(database)
+  // Both claim steps in the name of this run of the application.
+  const owner = randomUUID()
+  const worker = new VanteloWorkflowWorker({
+    persistence: workflows,
+    executions: createWorkflowExecutions({
+      recovery,
+      sessions,
+      workflows,
+      quality,
+      standardGeneration,
+      calibration: options.resumeCalibration,
+    }),
+    instanceId: () => owner,
+    log: onWorkflowEvent,
+    telemetry: onWorkflowLifecycle,
+  })
+  const workflowRuns = new GenerationWorkflowRunAdapter({
+    persistence: workflows,
+    owner,
+    id: randomUUID,
+    onEvent: onWorkflowLifecycle,
+  })
+
+  const slides = new LocalQualityCheckPersistence(database)
+  const quick = new QuickGenerationWorkflowService({
+    persistence: recovery,
+    sessions,
+    runtime: { quickGeneration: (projectPath) => sessions.hasTools(projectPath, QUICK_GENERATION_TOOLS) },
+    standardGeneration,
+    generatedPages: async (projectId) => (await slides.listSlides(projectId)).map(({ pageIndex }) => pageIndex),
+    workflowRuns,
+    id: randomUUID,
+    schedule: repeat,
+    onCancelRequested: () => worker.reconcileOnce(),
+  })
+
+  return {
+    quick,
+    worker,
+    recovery,
+    sessions,
+    workflows,
+    owner,
+    hasActiveAgentPrompts: () => prompts > 0 || quick.hasLiveGenerations(),
+    /** Never fails: without an engine nothing works on the project. */
+    async stopWork(project: ProjectSnapshot): Promise<void> {
+      if (project.workflowType !== "quick-generate" && project.workflowType !== "generate-pptx") return
+      try {
+        if (isActive(await workflowRuns.load(project))) await quick.stop(project.id)
+      } catch (error) {
+        onWorkflowEvent({ type: "project.stop-failed", projectId: project.id, error })
+      }
+    },
+  }
+}
+
+/** A timer that doesn't keep the process alive. */
+const repeat = (operation: () => void, intervalMs: number) => {
+  const timer = setInterval(operation, intervalMs).unref()
+  return { cancel: () => clearInterval(timer) }
+}

@@ -1,0 +1,14 @@
+import { withEnding } from "../../files/sanitizeFilename.ts"
+
+// oxlint-disable-next-line no-control-regex
+const forbidden = /[<>:"/\\|?*\u0000-\u001f]/g
+
+/** What a new copy of a deck is called, unless its user wants another name. */
+export const exportFileName = (projectName: string, version: number): string => {
+  const safe = projectName
+    .replaceAll(forbidden, "-")
+    .replace(/[. ]+$/, "")
+    .trim()
+  const short = safe.slice(0, 120).replace(/[\uD800-\uDBFF]$/, "")
+  return withEnding(`${short || "Vantelo"}.pptx`, `-v${version}`)
+}

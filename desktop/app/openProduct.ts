@@ -1,0 +1,94 @@
+import { VANTELO_SIDECAR_CONNECTION_EVENT } from "@vantelo/contracts/sidecarConnection"
+import { type AgentThinkingFeed, createAgentThinkingFeed } from "../lifecycle/agent/createAgentThinkingFeed.ts"
+import { createVanteloAgentRuntimeApplier } from "../lifecycle/agent/createVanteloAgentRuntimeApplier.ts"
+import type { PresentationRuntime } from "../runtime/installation/PresentationRuntime.ts"
+import { application } from "../shell/application.ts"
+import type { Logger } from "../shell/logs/runLog.ts"
+import type { SupervisorEvent } from "../shell/sidecar/createLocalSidecarSupervisor.ts"
+import { workflowTelemetryRecorder, workflowWarningEvent } from "../shell/telemetry/workflowTelemetry.ts"
+import { createAgentThinkingIpcHandlers } from "./agentThinking/createAgentThinkingIpcHandlers.ts"
+import type { ReportFailure } from "./channels/answering.ts"
+import { registerVanteloIpcHandlers } from "./channels/registerVanteloIpcHandlers.ts"
+import { createVanteloProjectRuntime } from "./createVanteloProjectRuntime.ts"
+import type { Engine } from "./engineServer.ts"
+import { createVanteloModelSettingsIpcHandlers } from "./modelSettings/createVanteloModelSettingsIpcHandlers.ts"
+import type { EnginePreparation } from "./prepareEngine.ts"
+import { createVanteloProjectIpcHandlers } from "./projects/createVanteloProjectIpcHandlers.ts"
+import { recordEngineEvent } from "./recordEngineEvent.ts"
+import { telemetry } from "./telemetry.ts"
+import { withoutTemplates } from "./templates/withoutTemplates.ts"
+import { createWorkspaceAnswers } from "./workspaces/createWorkspaceAnswers.ts"
+
+/** The product in the main process, with its channels open to the pages. */
+export interface Product {
+  readonly engineChanged: (event: SupervisorEvent) => void
+  /** Goes on with what an earlier start has left. The engine has to run. */
+  readonly start: () => Promise<void>
+  readonly close: () => Promise<void>
+}
+
+export const openProduct = async (
+  logger: Logger,
+  engine: Engine,
+  { diagnostics, modelSettings }: EnginePreparation,
+): Promise<Product> => {
+  const thinking = createAgentThinkingFeed()
+  const runtime = createRuntime(logger, engine, thinking, diagnostics.presentationRuntime)
+  await runtime.recover()
+  const applier = createApplier(logger, engine, runtime.hasActiveAgentPrompts)
+
+  const report: ReportFailure = (operation, error) =>
+    logger.error("Vantelo project operation failed", { operation, error })
+  registerVanteloIpcHandlers({
+    projects: createVanteloProjectIpcHandlers(runtime.projects, report),
+    workspaces: createWorkspaceAnswers({ ...runtime, diagnostics }, report),
+    modelSettings: createVanteloModelSettingsIpcHandlers(modelSettings, report, () => void applier.schedule()),
+    templates: withoutTemplates,
+    agentThinking: createAgentThinkingIpcHandlers(thinking, report),
+  })
+
+  return {
+    engineChanged(event) {
+      recordEngineEvent(event)
+      if (event.kind === "exited") void runtime.recover()
+    },
+    start: runtime.start,
+    close: runtime.close,
+  }
+}
+
+const createRuntime = (
+  logger: Logger,
+  engine: Engine,
+  { observer }: AgentThinkingFeed,
+  presentationRuntime: PresentationRuntime | undefined,
+) =>
+  createVanteloProjectRuntime({
+    userData: application().userData,
+    presentationRuntime,
+    resolveAgentServer: engine.connection,
+    agentThinking: observer,
+    onStateError: (error) => logger.warn("Vantelo workspace state reset", { error }),
+    onWorkflowEvent(warning) {
+      logger.warn("Vantelo workflow warning", warning)
+      const event = workflowWarningEvent(warning)
+      if (event) telemetry.record(event)
+    },
+    onWorkflowLifecycle: workflowTelemetryRecorder(telemetry),
+  })
+
+/** Starts the engine anew when the user has chosen another model, as soon as no agent is at work. */
+const createApplier = (logger: Logger, engine: Engine, isBusy: () => boolean) =>
+  createVanteloAgentRuntimeApplier({
+    isBusy,
+    async reload() {
+      const connection = await engine.restart()
+      for (const window of application().host.windows.all()) {
+        window.send(VANTELO_SIDECAR_CONNECTION_EVENT.name, connection)
+      }
+    },
+    onReloaded: () => logger.log("Vantelo agent runtime reloaded with the current model configuration"),
+    onDeferred: () => logger.log("Vantelo agent runtime reload deferred; an agent prompt is still active"),
+    onError: (error) =>
+      logger.warn("Vantelo agent runtime reload failed; the change applies on next launch", { error }),
+  })

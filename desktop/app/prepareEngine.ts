@@ -1,0 +1,25 @@
+import type { VanteloRuntimeDiagnostics } from "../runtime/diagnostics/createVanteloRuntimeDiagnostics.ts"
+import { application } from "../shell/application.ts"
+import type { Logger } from "../shell/logs/runLog.ts"
+import { createAgentEnvironment } from "./createAgentEnvironment.ts"
+import {
+  createVanteloModelSettingsService,
+  type VanteloModelSettingsService,
+} from "./modelSettings/createVanteloModelSettingsService.ts"
+import { resolvePresentationRuntime } from "./resolvePresentationRuntime.ts"
+
+/** What the engine has to know before it can start. Everything else loads while it does. */
+export interface EnginePreparation {
+  readonly diagnostics: VanteloRuntimeDiagnostics
+  readonly modelSettings: VanteloModelSettingsService
+  /** Models, keys and tools, for the engine's next start. */
+  readonly environment: () => Promise<Readonly<Record<string, string>>>
+}
+
+export const prepareEngine = async (logger: Logger): Promise<EnginePreparation> => {
+  const { host, userData } = application()
+  const diagnostics = await resolvePresentationRuntime(logger)
+  const modelSettings = createVanteloModelSettingsService({ userDataRoot: userData, crypto: host.encryption })
+  const environment = createAgentEnvironment(modelSettings, diagnostics.presentationRuntime, logger)
+  return { diagnostics, modelSettings, environment }
+}

@@ -1,0 +1,39 @@
+import { join } from "node:path"
+import type { Host } from "../host/Host.ts"
+import { application } from "../shell/application.ts"
+import { write } from "../shell/logs/runLog.ts"
+import { registerRendererProtocol } from "../shell/windows/pages/rendererProtocol.ts"
+import { setSensitiveValues } from "../shell/windows/recoveryHandlers.ts"
+import { registerIpcHandlers } from "./channels/registerIpcHandlers.ts"
+import { registerDeepLinks } from "./deepLinks.ts"
+import { createDesktopDraftStore, type DesktopDraftStore } from "./drafts/createDesktopDraftStore.ts"
+import { type Engine, engineSecrets } from "./engineServer.ts"
+import type { VanteloModelSettingsService } from "./modelSettings/createVanteloModelSettingsService.ts"
+import { createPickedFileAuthorizations } from "./pickedFiles/createPickedFileAuthorizations.ts"
+
+/** From here on, windows get their pages, and these get answers. */
+export const servePages = (engine: Engine, modelSettings: VanteloModelSettingsService): void => {
+  const { host, userData } = application()
+  const drafts = createDesktopDraftStore(join(userData, "drafts.sqlite"), reportDrafts)
+  keepDrafts(host, drafts)
+  setSensitiveValues(async () => [...engineSecrets, ...(await modelSettings.sensitiveValues())])
+  registerRendererProtocol()
+  registerDeepLinks()
+  registerIpcHandlers({ engine, drafts, pickedFiles: createPickedFileAuthorizations() })
+}
+
+const reportDrafts = (error: unknown) => write("main", "drafts could not be saved", { error }, "error")
+
+/** Nothing that a page has handed over may be lost with the application's end. */
+const keepDrafts = ({ app }: Host, drafts: DesktopDraftStore) => {
+  const attempt = (save: () => void) => () => {
+    try {
+      save()
+    } catch (error) {
+      reportDrafts(error)
+    }
+  }
+  app.on("before-quit", attempt(drafts.flush))
+  app.on("session-end", attempt(drafts.flush))
+  app.on("will-quit", attempt(drafts.close))
+}

@@ -1,0 +1,21 @@
+import { calibrationChannels as channels } from "@vantelo/contracts/calibrationCommands"
+import { type Answers, answering, type ReportFailure } from "../channels/answering.ts"
+import type { VanteloDesktopWorkspaceService } from "./VanteloDesktopWorkspaceService.ts"
+
+export const createVanteloCalibrationIpcHandlers = (
+  workspaces: VanteloDesktopWorkspaceService,
+  report: ReportFailure,
+): Answers<typeof channels> => {
+  const answer = answering(report)
+  return {
+    calibrationLoad: answer(channels.calibrationLoad, "loadCalibration", async ({ projectId, focus }) => ({
+      workspace: await workspaces.calibration.loadCalibration(projectId, focus),
+    })),
+    calibrationExecute: answer(channels.calibrationExecute, "executeCalibration", async ({ command }) => ({
+      workspace: await workspaces.calibration.executeCalibration(command),
+    })),
+    calibrationStart: answer(channels.calibrationStart, "startCalibrationTask", async ({ task }) => ({
+      task: await workspaces.calibration.startCalibrationTask(task),
+    })),
+  }
+}
