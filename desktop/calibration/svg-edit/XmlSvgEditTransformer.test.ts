@@ -65,18 +65,19 @@ const textOf = (svg: string, id: string) => {
   const element = transformer.inspect(svg).elements.find((each) => each.id === id)
   return element?.kind === "text" ? element.text : undefined
 }
+const spanOf = (svg: string, id: string) => new RegExp(`<tspan id="${id}"[^>]*>([^<]*)`).exec(svg)?.[1]
 const write = (value: string, elementId = "t") => apply(list, { type: "set-text", elementId, value })
 
 it("writes lines as lines, and leaves the look of what stays", () => {
   expect(textOf(page(list), "t")).toBe("One\nTwo is 42 now\nThree")
   const changed = write("One\nTwo is 43 now\nThree")
   expect(textOf(changed, "t")).toBe("One\nTwo is 43 now\nThree")
-  expect(textOf(changed, "bold")).toBe("43")
+  expect(spanOf(changed, "bold")).toBe("43")
 
   const longer = write("One\nTwo is 42 now\nTwo and a half\nThree")
   expect(textOf(longer, "t")).toBe("One\nTwo is 42 now\nTwo and a half\nThree")
   expect([...longer.matchAll(/ y="(\d+)"/g)].map(([, y]) => Number(y))).toEqual([100, 100, 130, 160, 200])
-  expect(textOf(longer, "bold")).toBe("42")
+  expect(spanOf(longer, "bold")).toBe("42")
 
   const shorter = write("One\nThree")
   expect(textOf(shorter, "t")).toBe("One\nThree")

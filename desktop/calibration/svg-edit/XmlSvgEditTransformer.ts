@@ -21,9 +21,9 @@ export interface SvgImageReference {
   readonly svgHref: string
 }
 
+/** A text is one thing to click on, with all of its lines: theirs would lie over it. */
 const kinds: Readonly<Record<string, EditableSvgElement["kind"]>> = {
   text: "text",
-  tspan: "text",
   rect: "shape",
   image: "image",
 }
