@@ -125,7 +125,7 @@ export const make = <A, E>(scope: Scope.Scope, { onBusy, onIdle }: Options): Run
     // Who asks for it can go away, or be part of the work that ends here.
     cancel: Effect.uninterruptibleMask((restore) =>
       inOrder(giveUp).pipe(
-        Effect.flatMap(Effect.forkDetach),
+        Effect.flatMap((stopped) => Effect.forkDetach(stopped, { startImmediately: true })),
         Effect.flatMap((fiber) => Effect.asVoid(restore(Fiber.join(fiber)))),
       ),
     ),

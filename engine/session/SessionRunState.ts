@@ -73,10 +73,10 @@ export const layer = Layer.effect(
         if ((yield* known(sessionID))?.isBusy()) return yield* new BusyError({ sessionID })
       }),
       cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
-        yield* cancelBackgroundJobs(jobs, sessionID)
         const runner = yield* known(sessionID)
-        if (runner?.isBusy()) yield* runner.cancel
-        else yield* status.set(sessionID, { type: "idle" })
+        // At once, or the run would go on as soon as the jobs that it waits for have ended.
+        const run = runner?.isBusy() ? runner.cancel : status.set(sessionID, { type: "idle" })
+        yield* Effect.all([run, cancelBackgroundJobs(jobs, sessionID)], { concurrency: "unbounded", discard: true })
       }),
       ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* (sessionID, onInterrupt, work) {
         const runner = yield* runnerOf(sessionID)

@@ -17,6 +17,7 @@
 import { Effect, type JsonSchema, Schema } from "effect"
 import * as Agent from "../agent/Agent.ts"
 import type { FilePart } from "../session/record/FilePart.ts"
+import { inToolSpan } from "./inToolSpan.ts"
 import { InvalidArgumentsError } from "./InvalidArgumentsError.ts"
 import type { ToolContext } from "./ToolContext.ts"
 import * as Truncate from "./Truncate.ts"
@@ -101,23 +102,16 @@ export const wrap =
           if ("truncated" in result.metadata) return result
           const { content, ...truncation } = yield* truncate.output(result.output, {}, yield* agents.get(context.agent))
           return { ...result, output: content, metadata: { ...result.metadata, ...truncation } }
-        }).pipe(
-          Effect.orDie,
-          Effect.withSpan("Tool.execute", {
-            attributes: {
-              "tool.name": id,
-              "session.id": context.sessionID,
-              "message.id": context.messageID,
-              ...(context.callID !== undefined && { "tool.call_id": context.callID }),
-            },
-          }),
-        ),
+        }).pipe(Effect.orDie, inToolSpan(id, context)),
     }))
 
-/** `init` runs once, when the definition is built: it takes the services that the tool needs. */
+/**
+ * `init` runs once, when the definition is built: it takes the services that the tool needs. A tool that differs from one
+ * directory to the next gives a function, which runs once in each.
+ */
 export const define = <P extends Parameters, R = never>(
   id: string,
-  init: Effect.Effect<Info<P>, never, R>,
+  init: Effect.Effect<Info<P> | (() => Effect.Effect<Info<P>>), never, R>,
 ): Definition<R> =>
   Object.assign(
     Effect.gen(function* () {

@@ -44,3 +44,7 @@ export interface ToolContext {
   /** Returns when it is allowed; otherwise the call ends there. */
   readonly ask: (request: PermissionRequest) => Effect.Effect<void>
 }
+
+/** The call, for requests to the user; nothing when no model made it. */
+export const callOf = ({ messageID, callID }: Pick<ToolContext, "messageID" | "callID">) =>
+  callID === undefined ? {} : { tool: { messageID, callID } }

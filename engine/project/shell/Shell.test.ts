@@ -14,7 +14,6 @@ describe("the shell", () => {
     ["sh", "/bin/bash", "/bin/sh"],
     ["/gone/zsh", "/bin/sh", "/bin/sh"],
     [undefined, "/bin/sh", "/bin/sh"],
-    ["", "/gone/fish", "/bin/bash"],
   ] as const
   it.each(shells)(
     "is the configured one, or else that of the account: %j and %j give %s",
@@ -25,6 +24,11 @@ describe("the shell", () => {
       assert.strictEqual(Shell.preferred(configured), chosen)
     },
   )
+
+  it("is one that there is, whatever is configured", () => {
+    vi.stubEnv("SHELL", "")
+    assert.match(Shell.preferred("/gone/fish"), /\/(ba|z)sh$/)
+  })
 
   it("for the user may speak any language, the one for models may not", () => {
     const folder = mkdtempSync(join(tmpdir(), "shell-"))

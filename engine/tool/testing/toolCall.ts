@@ -9,9 +9,10 @@
  */
 import { Effect, Layer } from "effect"
 import * as Agent from "../../agent/Agent.ts"
+import { engineServices } from "../../app/testing/engineServices.ts"
 import { MessageID } from "../../foundation/identifier/MessageID.ts"
 import { SessionID } from "../../foundation/identifier/SessionID.ts"
-import * as LayerNode from "../../foundation/service/LayerNode.ts"
+import type * as LayerNode from "../../foundation/service/LayerNode.ts"
 import * as Tool from "../Tool.ts"
 import * as Truncate from "../Truncate.ts"
 
@@ -32,11 +33,15 @@ export const agentsOf = (agents: Agents = [agentOf("build")]) =>
     list: () => Effect.succeed(agents),
     defaultInfo: () => Effect.succeed(agents[0]),
     defaultAgent: () => Effect.succeed(agents[0].name),
+    generate: () => Effect.die("no model writes agents here"),
   })
 
-/** What every tool needs, and the services of these nodes. */
-export const toolServices = <const Nodes extends ReadonlyArray<LayerNode.Any>>(nodes: Nodes, agents?: Agents) =>
-  LayerNode.compile(LayerNode.group([Agent.node, Truncate.node, ...nodes]), [[Agent.node, agentsOf(agents)]])
+/** What every tool needs, and the services of these nodes, as the application builds them. */
+export const toolServices = <const Nodes extends ReadonlyArray<LayerNode.Any>>(
+  nodes: Nodes,
+  agents?: Agents,
+  ...replacements: ReadonlyArray<LayerNode.Replacement>
+) => engineServices([Agent.node, Truncate.node, ...nodes], [[Agent.node, agentsOf(agents)], ...replacements])
 
 /** The context of a call by the agent "build", and what the tool asked and told there. Everything is allowed. */
 export const toolCall = (changes: Partial<Tool.Context> = {}) => {

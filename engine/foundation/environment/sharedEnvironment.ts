@@ -1,0 +1,6 @@
+/** Keys that the engine was given for itself. Whatever an agent can run would read them out. */
+const own = new Set(["TESSARET_AUTH_CONTENT", "TESSARET_CONFIG_CONTENT", "TESSARET_SERVER_PASSWORD"])
+
+/** The environment for programs that somebody else has chosen: commands of agents and templates. */
+export const sharedEnvironment = (): Readonly<Record<string, string | undefined>> =>
+  Object.fromEntries(Object.entries(process.env).filter(([name]) => !own.has(name.toUpperCase())))

@@ -1,0 +1,41 @@
+import { assert, describe, it } from "@effect/vitest"
+import { applyPatch, diffLines } from "diff"
+import { compareTexts } from "./compareTexts.ts"
+import { trimDiff } from "./trimDiff.ts"
+
+const lines = (count: number, name = "line") =>
+  Array.from({ length: count }, (_, index) => `${name} ${index}\n`).join("")
+
+describe("a comparison", () => {
+  const long = lines(30)
+  it.each<[string, string, string]>([
+    ["nothing", long, long],
+    ["the first line", long, `x\n${long}`],
+    ["the last line end", long, long.trimEnd()],
+    ["the middle", long, long.replace("line 14\n", "a\nb\n")],
+    ["two places", long, long.replace("line 9\n", "").replace("line 20", "x")],
+    ["repeated lines", "a\nb\na\nb\na\n", "a\nb\na\nb\na\nb\na\n"],
+    ["everything, of nothing", "", long],
+    ["everything, to nothing", "a\nb", ""],
+    ["more than is worth a search", `${long}${lines(900, "old")}${long}`, `${long}${lines(900, "new")}end\n${long}`],
+    ["more than that, without a last line end", lines(900, "old").trimEnd(), lines(900, "new").trimEnd()],
+  ])("shows and counts a change of %s", (_, before, after) => {
+    const { diff, additions, deletions } = compareTexts("/a b/ü.txt", before, after)
+    assert.strictEqual(applyPatch(before, diff), after)
+    const count = (kind: "added" | "removed") =>
+      diffLines(before, after).reduce((sum, change) => sum + (change[kind] ? change.count : 0), 0)
+    assert.deepStrictEqual([additions, deletions], [count("added"), count("removed")])
+    assert.isBelow(diff.split("\n").length, additions + deletions + 30)
+  })
+})
+
+describe("a diff loses the indentation that all its lines share", () => {
+  it.each([
+    ["@@ @@\n-    a\n+      b\n \n     c", "@@ @@\n-a\n+  b\n \n c"],
+    ["--- a\n+++ b\n-    a\n+b", "--- a\n+++ b\n-    a\n+b"],
+    ["+\n-   ", "+\n-   "],
+    ["@@ @@", "@@ @@"],
+  ])("%j", (diff, trimmed) => {
+    assert.strictEqual(trimDiff(diff), trimmed)
+  })
+})

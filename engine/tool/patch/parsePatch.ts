@@ -1,0 +1,93 @@
+import { Result } from "effect"
+import { Refusal } from "../Refusal.ts"
+import type { Chunk, Hunk } from "./Hunk.ts"
+
+type Lines = ReadonlyArray<string>
+
+/** What was read, and the line after it. */
+type Read<A> = readonly [value: A, next: number]
+
+/** Models know how to hand a text to a command and do the same here. */
+const withoutHeredoc = (text: string) => /^(?:cat\s+)?<<['"]?(\w+)['"]?\s*\n([\s\S]*?)\n\1\s*$/.exec(text)?.[2] ?? text
+
+const endOf = (lines: Lines, start: number, endsAt: (line: string) => boolean) => {
+  const length = lines.slice(start).findIndex(endsAt)
+  return length === -1 ? lines.length : start + length
+}
+
+const isMarker = (line: string) => line.startsWith("***")
+const isChunk = (line: string) => line.startsWith("@@")
+
+/** The rest of a line that begins so. */
+const after = (start: string, line = "") => (line.startsWith(start) ? line.slice(start.length).trim() : undefined)
+
+const readChunk = (lines: Lines, start: number): Read<Chunk> => {
+  const context = after("@@", lines[start])
+  const end = endOf(lines, start + 1, (line) => isChunk(line) || isMarker(line))
+  const closes = lines[end] === "*** End of File"
+  const chunk = {
+    lines: lines.slice(start + 1, end).filter((line) => /^[-+ ]/.test(line)),
+    ...(context && { change_context: context }),
+    ...(closes && { is_end_of_file: true as const }),
+  }
+  return [chunk, closes ? end + 1 : end]
+}
+
+const readChunks = (lines: Lines, start: number): Read<ReadonlyArray<Chunk>> => {
+  const chunks: Array<Chunk> = []
+  let next = start
+  while (next < lines.length && !isMarker(lines[next]!)) {
+    if (!isChunk(lines[next]!)) {
+      next++
+      continue
+    }
+    const [chunk, end] = readChunk(lines, next)
+    chunks.push(chunk)
+    next = end
+  }
+  return [chunks, next]
+}
+
+const readAdd = (path: string, lines: Lines, start: number): Read<Hunk> => {
+  const end = endOf(lines, start, isMarker)
+  const added = lines.slice(start, end).filter((line) => line.startsWith("+"))
+  return [{ type: "add", path, contents: added.map((line) => line.slice(1)).join("\n") }, end]
+}
+
+const readUpdate = (path: string, lines: Lines, start: number): Read<Hunk> => {
+  const target = after("*** Move to:", lines[start])
+  const [chunks, next] = readChunks(lines, target === undefined ? start : start + 1)
+  return [{ type: "update", path, ...(target && { move_path: target }), chunks }, next]
+}
+
+const sections: ReadonlyArray<[header: string, read: (path: string, lines: Lines, start: number) => Read<Hunk>]> = [
+  ["*** Add File:", readAdd],
+  ["*** Delete File:", (path, _, start) => [{ type: "delete", path }, start]],
+  ["*** Update File:", readUpdate],
+]
+
+const readSection = (lines: Lines, start: number): Read<Hunk> | undefined => {
+  for (const [header, read] of sections) {
+    const path = after(header, lines[start])
+    if (path) return read(path, lines, start + 1)
+  }
+  return undefined
+}
+
+/** Reads what it understands and skips the rest. A patch without anything in it has no hunks. */
+export const parsePatch = (patchText: string): Result.Result<{ readonly hunks: ReadonlyArray<Hunk> }, Refusal> => {
+  const lines = withoutHeredoc(patchText.trim()).split("\n")
+  const begin = lines.findIndex((line) => line.trim() === "*** Begin Patch")
+  const end = lines.findIndex((line) => line.trim() === "*** End Patch")
+  if (begin === -1 || end <= begin)
+    return Result.fail(new Refusal({ message: "Invalid patch format: missing Begin/End markers" }))
+
+  const hunks: Array<Hunk> = []
+  let next = begin + 1
+  while (next < end) {
+    const section = readSection(lines, next)
+    if (section) hunks.push(section[0])
+    next = section?.[1] ?? next + 1
+  }
+  return Result.succeed({ hunks })
+}

@@ -1,0 +1,19 @@
+import { extname } from "node:path"
+
+const extensions = new Set(
+  [
+    ["zip", "tar", "gz", "7z", "jar", "war"],
+    ["exe", "dll", "so", "class", "obj", "o", "a", "lib", "wasm", "pyc", "pyo"],
+    ["doc", "docx", "xls", "xlsx", "ppt", "pptx", "odt", "ods", "odp"],
+    ["bin", "dat"],
+  ].flatMap((names) => names.map((name) => `.${name}`)),
+)
+
+/** No text holds these, but for a few stray ones. */
+const isControl = (byte: number) => byte < 9 || (byte > 13 && byte < 32)
+
+/** Goes by the name and by the first bytes. */
+export const isBinaryFile = (path: string, bytes: Uint8Array): boolean => {
+  if (extensions.has(extname(path).toLowerCase())) return true
+  return bytes.includes(0) || bytes.filter(isControl).length > bytes.length * 0.3
+}

@@ -1,0 +1,50 @@
+import { Effect, Predicate } from "effect"
+import type * as Agent from "../../agent/Agent.ts"
+import * as ContextBridge from "../../foundation/instance/ContextBridge.ts"
+import * as InstanceState from "../../foundation/instance/InstanceState.ts"
+import type { PluginTool } from "../../plugin/PluginHooks.ts"
+import type * as Tool from "../Tool.ts"
+import { inToolSpan } from "../inToolSpan.ts"
+import type * as Truncate from "../Truncate.ts"
+import { pluginSchema } from "./pluginSchema.ts"
+
+export const isPluginTool = (value: unknown): value is PluginTool =>
+  Predicate.isObject(value) && "args" in value && "description" in value && "execute" in value
+
+/** A plugin gives a text, or a result in which everything but the output may be missing. */
+const resultOf = (answer: unknown): Tool.Result => {
+  const given = (typeof answer === "string" ? { output: answer } : answer) as Partial<Tool.Result> | undefined
+  return { title: "", metadata: {}, ...given, output: String(given?.output ?? "") }
+}
+
+/** What plugins know of a call. They wait for promises. */
+const contextFor = Effect.fnUntraced(function* (context: Tool.Context) {
+  const { promise } = yield* ContextBridge.make()
+  const { directory, worktree } = yield* InstanceState.context
+  return {
+    ...context,
+    directory,
+    worktree,
+    ask: (request: Tool.PermissionRequest) => promise(context.ask(request)),
+    metadata: (progress: Tool.Progress) => promise(context.metadata(progress)),
+  }
+})
+
+/** Makes a tool of what a plugin, or a file of the user's own, offers as one. It gets the arguments as the model wrote them. */
+export const fromPlugin = (
+  id: string,
+  { args, description, execute }: PluginTool,
+  truncate: Truncate.Interface,
+  agents: Agent.Interface,
+): Tool.Def => ({
+  id,
+  description,
+  ...pluginSchema(args),
+  execute: (given, context) =>
+    Effect.gen(function* () {
+      const forPlugin = yield* contextFor(context)
+      const result = resultOf(yield* ContextBridge.fromPromise(async () => execute(given, forPlugin)))
+      const { content, ...truncation } = yield* truncate.output(result.output, {}, yield* agents.get(context.agent))
+      return { ...result, output: content, metadata: { ...result.metadata, ...truncation } }
+    }).pipe(Effect.orDie, inToolSpan(id, context)),
+})

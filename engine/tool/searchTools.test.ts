@@ -1,0 +1,108 @@
+import { assert, describe, layer } from "@effect/vitest"
+import { dirname, join } from "node:path"
+import { Cause, Effect, Exit, Layer, Logger } from "effect"
+import * as Ripgrep from "../file/ripgrep/Ripgrep.ts"
+import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
+import { openFolder, openRepository } from "../project/testing/openFolder.ts"
+import { GlobTool } from "./GlobTool.ts"
+import { GrepTool } from "./GrepTool.ts"
+import { run, toolCall, toolServices } from "./testing/toolCall.ts"
+
+const files = { ".hidden": "word", "a.txt": "word\nno\nsword", "b/c.ts": "a word", "b/d.ts": "" }
+const many = (count: number) =>
+  Object.fromEntries(Array.from({ length: count }, (_, index) => [`${index}.txt`, "word\n"]))
+
+const messageOf = (exit: Exit.Exit<unknown, unknown>) =>
+  Exit.isFailure(exit) ? (Cause.squash(exit.cause) as Error).message : assert.fail("it did not fail")
+
+const services = Layer.merge(toolServices([FSUtil.node, Ripgrep.node]), Logger.layer([]))
+
+layer(services, { excludeTestServices: true })((it) => {
+  describe("glob", () => {
+    it.effect("gives the paths of files, from where the model looks", () =>
+      Effect.gen(function* () {
+        const { inside, path, root } = yield* openRepository(files, "b")
+        const { context, asked } = toolCall()
+        const here = yield* inside(run(GlobTool, { pattern: "*.ts" }, context))
+        assert.deepStrictEqual(here.output.split("\n").toSorted(), [path("b/c.ts"), path("b/d.ts")])
+        assert.deepInclude(here, { title: "b", metadata: { count: 2, truncated: false } })
+        const above = yield* inside(run(GlobTool, { pattern: "a.*", path: ".." }, context))
+        assert.strictEqual(above.output, path("a.txt"))
+        const outside = yield* inside(run(GlobTool, { pattern: "none", path: "../.." }, context))
+        assert.strictEqual(outside.output, "No files found")
+        assert.deepInclude(asked[0], { permission: "glob", patterns: ["*.ts"], always: ["*"] })
+        assert.lengthOf(asked, 4)
+        assert.deepInclude(asked[3], { permission: "external_directory", patterns: [join(dirname(root), "*")] })
+      }),
+    )
+
+    it.effect("ends at a hundred", () =>
+      Effect.gen(function* () {
+        const { inside } = yield* openFolder(many(101))
+        const { output, metadata } = yield* inside(run(GlobTool, { pattern: "**/*" }, toolCall().context))
+        assert.match(output, /^(\/.+\n){100}\n\(Results are truncated: showing first 100 results\. [^\n]*\)$/)
+        assert.deepStrictEqual(metadata, { count: 100, truncated: true })
+      }),
+    )
+
+    it.effect("doesn't search a file", () =>
+      Effect.gen(function* () {
+        const { inside, path } = yield* openFolder(files)
+        const exit = yield* Effect.exit(inside(run(GlobTool, { pattern: "*", path: "a.txt" }, toolCall().context)))
+        assert.strictEqual(messageOf(exit), `glob path must be a directory: ${path("a.txt")}`)
+      }),
+    )
+  })
+
+  describe("grep", () => {
+    it.effect("gives the lines of each file", () =>
+      Effect.gen(function* () {
+        const { inside, path } = yield* openFolder(files)
+        const { context, asked } = toolCall()
+        const { output, metadata, title } = yield* inside(run(GrepTool, { pattern: "word$", include: "*.t*" }, context))
+        const [found, ...groups] = output.split(/\n(?=\/)|\n\n/)
+        assert.strictEqual(found, "Found 3 matches")
+        assert.sameMembers(groups, [
+          `${path("a.txt")}:\n  Line 1: word\n  Line 3: sword`,
+          `${path("b/c.ts")}:\n  Line 1: a word`,
+        ])
+        assert.deepStrictEqual(metadata, { matches: 3, truncated: false })
+        assert.strictEqual(title, "word$")
+        assert.deepInclude(asked[0], { permission: "grep", patterns: ["word$"], always: ["*"] })
+      }),
+    )
+
+    it.effect("of one file searches that one alone", () =>
+      Effect.gen(function* () {
+        const { inside, path } = yield* openFolder({ ...files, "-e": "word" })
+        const search = (args: object) => Effect.map(inside(run(GrepTool, args, toolCall().context)), (it) => it.output)
+        assert.strictEqual(
+          yield* search({ pattern: "word", path: "b/c.ts" }),
+          `Found 1 matches\n${path("b/c.ts")}:\n  Line 1: a word`,
+        )
+        assert.include(yield* search({ pattern: "word", path: path("-e") }), `Found 1 matches\n${path("-e")}:`)
+        assert.strictEqual(yield* search({ pattern: "word", path: "b/d.ts" }), "No files found")
+      }),
+    )
+
+    it.effect("ends at a hundred lines", () =>
+      Effect.gen(function* () {
+        const { inside } = yield* openFolder(many(101))
+        const { output } = yield* inside(run(GrepTool, { pattern: "word" }, toolCall().context))
+        assert.match(output, /^Found 100 matches \(more matches available\)\n/)
+        assert.match(output, /  Line 1: word\n\n\(Results truncated\. [^\n]*\)$/)
+      }),
+    )
+
+    const mistakes = [
+      ["", "pattern is required"],
+      ["foo(", "unclosed group"],
+    ] as const
+    it.effect.each(mistakes)("tells the model what is wrong with %j", ([pattern, message]) =>
+      Effect.gen(function* () {
+        const { inside } = yield* openFolder(files)
+        assert.include(messageOf(yield* Effect.exit(inside(run(GrepTool, { pattern }, toolCall().context)))), message)
+      }),
+    )
+  })
+})

@@ -1,0 +1,83 @@
+/** The commands of a syntax tree, and what else in it changes something. */
+import type { Node } from "web-tree-sitter"
+
+export interface Token {
+  readonly type: string
+  /** As it is written, quotes included. */
+  readonly text: string
+}
+
+/** Those in pipelines, lists and substitutions count too, each after the one that contains it. */
+export const commands = (root: Node): ReadonlyArray<Node> => root.descendantsOfType("command")
+
+const tokenTypes = new Set(["command_name", "command_name_expr", "word", "string", "raw_string", "concatenation"])
+const separators = new Set(["command_argument_sep", "redirection"])
+
+/** A command's name and arguments. Assignments before it and bare variables are neither. */
+export const parts = (command: Node): ReadonlyArray<Token> =>
+  command.children
+    .flatMap((child) => {
+      if (child.type === "command_elements") return child.children.filter(({ type }) => !separators.has(type))
+      return tokenTypes.has(child.type) ? [child] : []
+    })
+    .map(({ type, text }) => ({ type, text }))
+
+/** The statement whose redirections are the command's: in `a && b > file` those of the whole line are `b`'s. */
+const redirected = (command: Node): Node | undefined => {
+  let last = command
+  while (last.parent?.endIndex === command.endIndex) last = last.parent
+  return last.parent?.type === "redirected_statement" ? last.parent : undefined
+}
+
+/** The command with its redirections, as it is written. */
+export const source = (command: Node): string => {
+  const statement = redirected(command)
+  return (statement?.text.slice(command.startIndex - statement.startIndex) ?? command.text).trim()
+}
+
+/** `CI=1 ` in `CI=1 npm test`. */
+export const assignments = (command: Node): string => {
+  const name = command.children.find(({ type }) => type === "command_name")
+  return name && command.firstChild?.type === "variable_assignment"
+    ? command.text.slice(0, name.startIndex - command.startIndex)
+    : ""
+}
+
+/** Into a file, not into another output or nowhere. */
+const writesFile = /^(?:\d+|\*|\{\w+\})?(?:&>>?|>>|>\||>&|<>|>)(?!\s*(?:&?(?:\d+-?|-)|\/dev\/null|\$null)$)/i
+
+const acts: Readonly<Record<string, (node: Node) => boolean>> = {
+  file_redirect: ({ text }) => writesFile.test(text.trim()),
+  redirection: ({ text }) => writesFile.test(text.trim()),
+  invokation_expression: () => true,
+}
+
+const statements = new Set(["redirected_statement", "function_definition", "command", "pipeline"])
+
+const enclosingStatement = (node: Node): Node => {
+  let statement = node
+  while (statement.parent && !statements.has(statement.type)) statement = statement.parent
+  return statement
+}
+
+/**
+ * What is done without any of the commands that are `asked` for: `> file` empties a file, and in PowerShell
+ * `[IO.File]::Delete("file")` is no command either.
+ */
+export const withoutCommand = (root: Node, asked: ReadonlySet<number>): ReadonlyArray<string> => {
+  const owners = new Map(
+    commands(root).flatMap((command) => [
+      [command.id, command],
+      [redirected(command)?.id, command],
+    ]),
+  )
+  return root
+    .descendantsOfType(Object.keys(acts))
+    .filter((node) => acts[node.type]?.(node))
+    .map((node) => {
+      const statement = enclosingStatement(node)
+      return owners.get(statement.id) ?? statement
+    })
+    .filter(({ id }) => !asked.has(id))
+    .map((act) => (act.type === "command" ? source(act) : act.text.trim()))
+}

@@ -1,0 +1,35 @@
+/** Reads command lines as the shells do. The grammars are loaded with the first line. */
+import { createRequire } from "node:module"
+import { Effect } from "effect"
+import type { Parser } from "web-tree-sitter"
+
+const require = createRequire(import.meta.url)
+
+const load = async () => {
+  const { Language, Parser } = await import("web-tree-sitter")
+  await Parser.init()
+  const parserOf = async (grammar: string) => {
+    const language = await Language.load(require.resolve(`@vscode/tree-sitter-wasm/wasm/tree-sitter-${grammar}.wasm`))
+    return new Parser().setLanguage(language)
+  }
+  const [bash, powershell] = await Promise.all([parserOf("bash"), parserOf("powershell")])
+  return { bash, powershell }
+}
+
+let parsers: Promise<Readonly<Record<"bash" | "powershell", Parser>>> | undefined
+
+/** A failure, such as too few open files at that moment, isn't kept. */
+const getParsers = () =>
+  (parsers ??= load().catch((error: unknown) => {
+    parsers = undefined
+    throw error
+  }))
+
+/** The line's syntax tree, which the scope releases. */
+export const parse = Effect.fn("ShellTool.parse")(function* (command: string, ps: boolean) {
+  const { bash, powershell } = yield* Effect.promise(getParsers)
+  const tree = (ps ? powershell : bash).parse(command)
+  if (!tree) return yield* Effect.die(new Error("Failed to parse command"))
+  yield* Effect.addFinalizer(() => Effect.sync(() => tree.delete()))
+  return tree.rootNode
+})
