@@ -10,7 +10,7 @@ import type { PartInput } from "./PromptInput.ts"
 import * as SessionPrompt from "./SessionPrompt.ts"
 import { engineLoop, openAgent } from "./testing/agentMachine.ts"
 
-const png = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk"
+const png = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=="
 const megabytes = (count: number) => "A".repeat((count * 1024 * 1024 * 4) / 3)
 
 const resources: Readonly<Record<string, ReadonlyArray<object>>> = {

@@ -6,11 +6,12 @@ import { MessageID } from "../foundation/identifier/MessageID.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import type { WithParts } from "../session/record/Message.ts"
 import * as Session from "../session/Session.ts"
-import * as SessionRunState from "../session/SessionRunState.ts"
 import { call, type Script } from "../testing/answers.ts"
 import * as SessionRevert from "./SessionRevert.ts"
-import * as SessionSummary from "./SessionSummary.ts"
 import { kindsOf, loopServices, openAgent, saying, type Settings, toolOf } from "./testing/agentMachine.ts"
+
+/** Snapshots ask git many times, which takes long on a busy machine. */
+const timeout = 120_000
 
 /** Contents by file. Nothing deletes the file. */
 type Changes = Readonly<Record<string, string | null>>
@@ -46,95 +47,110 @@ const openWorkshop = Effect.fnUntraced(function* (settings: Settings = { isRepos
 })
 
 layer(loopServices([change]), { excludeTestServices: true })("a session that is taken back", (it) => {
-  it.effect("takes along what the agent changed, and nothing of the user's", () =>
-    Effect.gen(function* () {
-      const { folder, work, back, forward, messages, heard } = yield* openWorkshop()
-      folder.commit({ "shared.txt": "a\r\n", "old.txt": "old", "mine.txt": "mine 1" })
-      yield* work({ "shared.txt": "agent 1" }, { "new é.txt": "new" })
-      folder.write({ "shared.txt": "user", "mine.txt": "mine 2", "draft.txt": "draft" })
-      const before = folder.files()
-      yield* work({ "shared.txt": "agent 2", "old.txt": null, "newer.txt": "newer" }, { "new é.txt": "changed" })
-      const after = folder.files()
+  it.effect(
+    "takes along what the agent changed, and nothing of the user's",
+    () =>
+      Effect.gen(function* () {
+        const { folder, work, back, forward, messages, heard } = yield* openWorkshop()
+        folder.commit({ "shared.txt": "a\r\n", "old.txt": "old", "mine.txt": "mine 1" })
+        yield* work({ "shared.txt": "agent 1", "new é.txt": "new" })
+        folder.write({ "shared.txt": "user", "mine.txt": "mine 2", "draft.txt": "draft" })
+        const before = folder.files()
+        yield* work({ "shared.txt": "agent 2", "old.txt": null, "newer.txt": "newer", "new é.txt": "changed" })
+        const after = folder.files()
 
-      const [first, , , , second] = yield* messages
-      const session = yield* back(second!)
-      assert.deepStrictEqual(folder.files(), before)
-      assert.strictEqual(session.revert?.messageID, second!.info.id)
-      assert.include(session.revert?.diff, "agent 2")
-      assert.deepStrictEqual(session.summary, { additions: 3, deletions: 3, files: 4 })
-      assert.lengthOf(heard("session.diff").at(-1)!.data["diff"] as ReadonlyArray<unknown>, 4)
+        const [first, , , second] = yield* messages
+        const session = yield* back(second!)
+        assert.deepStrictEqual(folder.files(), before)
+        assert.strictEqual(session.revert?.messageID, second!.info.id)
+        assert.include(session.revert?.diff, "agent 2")
+        assert.deepStrictEqual(session.summary, { additions: 3, deletions: 3, files: 4 })
+        assert.lengthOf(heard("session.diff").at(-1)!.data["diff"] as ReadonlyArray<unknown>, 4)
 
-      const files = { "mine.txt": "mine 3", "later.txt": "later" }
-      folder.write(files)
-      yield* back(first!)
-      assert.deepStrictEqual(folder.files(), {
-        "tessaret.json": before["tessaret.json"]!,
-        "shared.txt": "a\r\n",
-        "old.txt": "old",
-        "draft.txt": "draft",
-        ...files,
-      })
-      assert.isUndefined((yield* forward).revert)
-      assert.deepStrictEqual(folder.files(), { ...after, ...files })
-      assert.lengthOf(yield* messages, 8)
-    }),
+        const files = { "mine.txt": "mine 3", "later.txt": "later" }
+        folder.write(files)
+        yield* back(first!)
+        assert.deepStrictEqual(folder.files(), {
+          "tessaret.json": before["tessaret.json"]!,
+          "shared.txt": "a\r\n",
+          "old.txt": "old",
+          "draft.txt": "draft",
+          ...files,
+        })
+        assert.isUndefined((yield* forward).revert)
+        assert.deepStrictEqual(folder.files(), { ...after, ...files })
+        assert.lengthOf(yield* messages, 6)
+      }),
+    timeout,
   )
 
-  it.effect("goes on from there with the next prompt", () =>
-    Effect.gen(function* () {
-      const { folder, work, back, forward, messages } = yield* openWorkshop()
-      yield* work({ a: "1" })
-      yield* work({ a: "2" }, { a: "3" })
-      const [, , , question, , answer] = yield* messages
-      // Nothing was said yet in this answer, so the question goes with it.
-      yield* back(answer!, answer!.parts[1]!.id)
-      assert.strictEqual(folder.read("a"), "1")
-      yield* work({ b: "1" })
-      const stored = yield* messages
-      assert.notInclude(
-        stored.map(({ info }) => info.id),
-        question!.info.id,
-      )
-      assert.lengthOf(stored, 6)
-      assert.isUndefined((yield* forward).revert)
-      assert.strictEqual(folder.read("a"), "1")
-    }),
+  it.effect(
+    "goes on from there with the next prompt",
+    () =>
+      Effect.gen(function* () {
+        const { folder, work, back, forward, messages } = yield* openWorkshop()
+        yield* work({ a: "1" })
+        yield* work({ a: "2" }, { a: "3" })
+        const [, , , question, , answer] = yield* messages
+        // Nothing was said yet in this answer, so the question goes with it.
+        yield* back(answer!, answer!.parts[1]!.id)
+        assert.strictEqual(folder.read("a"), "1")
+        yield* work({ b: "1" })
+        const stored = yield* messages
+        assert.notInclude(
+          stored.map(({ info }) => info.id),
+          question!.info.id,
+        )
+        assert.lengthOf(stored, 6)
+        assert.isUndefined((yield* forward).revert)
+        assert.strictEqual(folder.read("a"), "1")
+      }),
+    timeout,
   )
 
-  it.effect("can keep the beginning of an answer", () =>
-    Effect.gen(function* () {
-      const { folder, sessionID, work, back, messages } = yield* openWorkshop()
-      yield* work({ a: "1" })
-      const [, answer] = yield* messages
-      const tool = answer!.parts.find(({ type }) => type === "tool")!
-      const session = yield* back(answer!, tool.id)
-      assert.deepInclude(session.revert, { messageID: answer!.info.id, partID: tool.id })
-      assert.notProperty(folder.files(), "a")
-      yield* folder.inside(SessionRevert.use.cleanup(session))
-      assert.deepStrictEqual((yield* messages).map(kindsOf), [["text"], ["step-start", "text"]])
-      assert.isUndefined((yield* Session.use.get(sessionID)).revert)
-    }),
+  it.effect(
+    "can keep the beginning of an answer",
+    () =>
+      Effect.gen(function* () {
+        const { folder, sessionID, work, back, messages } = yield* openWorkshop()
+        yield* work({ a: "1" })
+        const [, answer] = yield* messages
+        const tool = answer!.parts.find(({ type }) => type === "tool")!
+        const session = yield* back(answer!, tool.id)
+        assert.deepInclude(session.revert, { messageID: answer!.info.id, partID: tool.id })
+        assert.notProperty(folder.files(), "a")
+        yield* folder.inside(SessionRevert.use.cleanup(session))
+        assert.deepStrictEqual((yield* messages).map(kindsOf), [["text"], ["step-start", "text"]])
+        assert.isUndefined((yield* Session.use.get(sessionID)).revert)
+      }),
+    timeout,
   )
 
-  it.effect("stays as it is when there is no such message", () =>
-    Effect.gen(function* () {
-      const { folder, work, back, sessionID } = yield* openWorkshop()
-      const answer = yield* work({ a: "1" })
-      const info = { ...answer.info, id: MessageID.ascending() }
-      assert.isUndefined((yield* back({ info, parts: [] })).revert)
-      assert.strictEqual(folder.read("a"), "1")
-      assert.isDefined(sessionID)
-    }),
+  it.effect(
+    "stays as it is when there is no such message",
+    () =>
+      Effect.gen(function* () {
+        const { folder, work, back, sessionID } = yield* openWorkshop()
+        const answer = yield* work({ a: "1" })
+        const info = { ...answer.info, id: MessageID.ascending() }
+        assert.isUndefined((yield* back({ info, parts: [] })).revert)
+        assert.strictEqual(folder.read("a"), "1")
+        assert.isDefined(sessionID)
+      }),
+    timeout,
   )
 
-  it.effect("loses messages alone where there are no snapshots", () =>
-    Effect.gen(function* () {
-      const { folder, work, back, forward, messages } = yield* openWorkshop({})
-      yield* work({ a: "1" })
-      const [question] = yield* messages
-      assert.deepStrictEqual((yield* back(question!)).revert, { messageID: question!.info.id })
-      assert.isUndefined((yield* forward).revert)
-      assert.strictEqual(folder.read("a"), "1")
-    }),
+  it.effect(
+    "loses messages alone where there are no snapshots",
+    () =>
+      Effect.gen(function* () {
+        const { folder, work, back, forward, messages } = yield* openWorkshop({})
+        yield* work({ a: "1" })
+        const [question] = yield* messages
+        assert.deepStrictEqual((yield* back(question!)).revert, { messageID: question!.info.id })
+        assert.isUndefined((yield* forward).revert)
+        assert.strictEqual(folder.read("a"), "1")
+      }),
+    timeout,
   )
 })

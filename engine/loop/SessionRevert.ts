@@ -80,12 +80,13 @@ export const layer = Layer.effect(
       const point = findPoint(messages, input)
       if (!point) return session
 
-      const snapshot = session.revert?.snapshot ?? (yield* snapshots.track())
+      const snapshot = session.revert?.snapshot ?? ((yield* snapshots.track()) || undefined)
       yield* bringForward(session)
       // If the engine is killed now, the files can still be brought forward.
       yield* sessions.setRevert({ sessionID, revert: { ...point, snapshot } })
-      yield* snapshots.revert(patchesFrom(messages, point))
-      const diff = snapshot === undefined ? undefined : yield* snapshots.diff(snapshot)
+      // Without a snapshot there is no way forward again, so the files stay as they are.
+      if (snapshot) yield* snapshots.revert(patchesFrom(messages, point))
+      const diff = snapshot ? yield* snapshots.diff(snapshot) : undefined
 
       const diffs = yield* summaries.computeDiff({ messages: messagesFrom(messages, point) })
       yield* report(sessionID, diffs)

@@ -32,7 +32,7 @@ export class Service extends Context.Service<Service, Interface>()("@tessaret/Se
 
 const snapshotsOf = (messages: ReadonlyArray<WithParts>, type: "step-start" | "step-finish") =>
   messages.flatMap(({ parts }) =>
-    parts.flatMap((part) => (part.type === type && "snapshot" in part ? (part.snapshot ?? []) : [])),
+    parts.flatMap((part) => (part.type === type && "snapshot" in part ? part.snapshot || [] : [])),
   )
 
 const isOfTurn =
@@ -51,9 +51,10 @@ export const layer = Layer.effect(
     const turns = KeyedMutex.makeUnsafe<MessageID>()
 
     const userMessage = Effect.fnUntraced(function* (sessionID: SessionID, messageID: MessageID) {
-      const found = yield* sessions.findMessage(sessionID, ({ info }) => info.id === messageID)
-      return found?.info.role === "user" ? found.info : undefined
-    }, Effect.orDie)
+      const found = sessions.findMessage(sessionID, ({ info }) => info.id === messageID)
+      const message = yield* Effect.orElseSucceed(found, () => undefined)
+      return message?.info.role === "user" ? message.info : undefined
+    })
 
     const computeDiff: Interface["computeDiff"] = Effect.fn("SessionSummary.computeDiff")(({ messages }) => {
       const [from] = snapshotsOf(messages, "step-start")

@@ -5,7 +5,6 @@ import { errorMessage } from "../foundation/error/errorFormat.ts"
 import * as Identifier from "../foundation/identifier/Identifier.ts"
 import { MessageID } from "../foundation/identifier/MessageID.ts"
 import { PartID } from "../foundation/identifier/PartID.ts"
-import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import { LLMEvent } from "../llm/LLMEvent.ts"
 import * as Permission from "../permission/Permission.ts"
@@ -19,11 +18,11 @@ import * as Session from "../session/Session.ts"
 import type { PromptOperations } from "../tool/PromptOperations.ts"
 import type * as Tool from "../tool/Tool.ts"
 import * as ToolRegistry from "../tool/ToolRegistry.ts"
+import { emptyAnswer } from "./emptyAnswer.ts"
 import { inTurn } from "./inTurn.ts"
 import { messageTime } from "./messageTime.ts"
 import * as ToolCalls from "./processor/ToolCalls.ts"
 import * as PromptChoices from "./PromptChoices.ts"
-import { withSignal } from "./withSignal.ts"
 
 interface Input {
   readonly task: SubtaskPart
@@ -66,23 +65,10 @@ export const layer = Layer.effect(
     const sessions = yield* Session.Service
 
     const begin = Effect.fnUntraced(function* ({ task, model, lastUser }: Input) {
-      const { directory, worktree } = yield* InstanceState.context
       const { providerID, modelID } = task.model ?? { providerID: model.providerID, modelID: model.id }
-      const answer = yield* sessions.updateMessage<Assistant>({
-        id: MessageID.ascending(),
-        role: "assistant",
-        parentID: lastUser.id,
-        sessionID: lastUser.sessionID,
-        mode: task.agent,
-        agent: task.agent,
-        variant: lastUser.model.variant,
-        path: { cwd: directory, root: worktree },
-        cost: 0,
-        tokens: Session.EmptyTokens,
-        modelID,
-        providerID,
-        time: { created: messageTime() },
-      })
+      const { variant } = lastUser.model
+      const empty = yield* emptyAnswer(lastUser, task.agent, { providerID, modelID, variant })
+      const answer = yield* sessions.updateMessage(empty)
       const calls = ToolCalls.make(sessions, answer)
       const callID = Identifier.ascending("tool")
       yield* calls.start(LLMEvent.toolCall({ id: callID, name: "task", input: argumentsOf(task) }))
@@ -128,11 +114,11 @@ export const layer = Layer.effect(
       const args = argumentsOf(input.task)
       yield* plugins.trigger("tool.execute.before", hook, { args })
       const { task } = yield* registry.named()
-      const result = yield* withSignal((abort) => task.execute(args, contextOf(input, call, agent, abort)))
+      const result = yield* task.execute(args, contextOf(input, call, agent, yield* Effect.abortSignal))
       yield* plugins.trigger("tool.execute.after", { ...hook, args }, result)
       const attachments = result.attachments?.map((file) => ({ ...file, id: PartID.ascending(), sessionID, messageID }))
       return { ...result, attachments }
-    })
+    }, Effect.scoped)
 
     const explain = Effect.fnUntraced(function* ({ agent, description }: SubtaskPart, cause: Cause.Cause<unknown>) {
       if (Cause.hasInterruptsOnly(cause)) return yield* Effect.interrupt
@@ -142,9 +128,13 @@ export const layer = Layer.effect(
     })
 
     /** The turn goes on under the same conditions. */
-    const goOn = Effect.fnUntraced(function* ({ summary: _, ...lastUser }: User) {
-      const created = messageTime()
-      const message = yield* sessions.updateMessage({ ...lastUser, id: MessageID.ascending(), time: { created } })
+    const goOn = Effect.fnUntraced(function* (lastUser: User) {
+      const message = yield* sessions.updateMessage<User>({
+        ...lastUser,
+        id: MessageID.ascending(),
+        time: { created: messageTime() },
+        summary: undefined,
+      })
       yield* sessions.updatePart({
         id: PartID.ascending(),
         messageID: message.id,

@@ -17,17 +17,20 @@ export const STRUCTURED_OUTPUT_SYSTEM_PROMPT =
 const captured = "Structured output captured successfully."
 
 export const createStructuredOutputTool = ({
-  schema: { $schema: _, ...schema },
+  schema,
   capture,
 }: {
   readonly schema: Readonly<Record<string, unknown>>
   readonly capture: (answer: unknown) => void
-}): Tool => ({
-  description: STRUCTURED_OUTPUT_DESCRIPTION,
-  inputSchema: jsonSchema(schema as JSONSchema7),
-  execute: async (args: unknown) => {
-    capture(args)
-    return { output: captured, title: "Structured Output", metadata: { valid: true } }
-  },
-  toModelOutput: () => ({ type: "text", value: captured }),
-})
+}): Tool => {
+  const { $schema: _, ...form } = schema
+  return {
+    description: STRUCTURED_OUTPUT_DESCRIPTION,
+    inputSchema: jsonSchema(form as JSONSchema7),
+    execute: async (args: unknown) => {
+      capture(args)
+      return { output: captured, title: "Structured Output", metadata: { valid: true } }
+    },
+    toModelOutput: () => ({ type: "text", value: captured }),
+  }
+}

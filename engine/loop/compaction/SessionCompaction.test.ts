@@ -14,11 +14,17 @@ const echo: Script = ({ prompt }) => {
   return [`Answer to ${prompt}`, ...(prompt.includes("much") ? [usage({ input: 95_000 })] : [])]
 }
 
+const pixel = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+  "base64",
+)
+
+/** A picture may be followed by anything. */
 const picture = (size: number): Omit<FilePart, "id" | "sessionID" | "messageID"> => ({
   type: "file",
   mime: "image/png",
   filename: "big.png",
-  url: `data:image/png;base64,${"A".repeat(size)}`,
+  url: `data:image/png;base64,${Buffer.concat([pixel, Buffer.alloc(size)]).toString("base64")}`,
 })
 
 const weather = toolOf("weather", () => Effect.succeed(saying("sunny")))

@@ -13,7 +13,6 @@ import type * as Tool from "../../tool/Tool.ts"
 import * as ToolRegistry from "../../tool/ToolRegistry.ts"
 import type { MessageContext } from "../PromptParts.ts"
 import type { PartInput } from "../PromptInput.ts"
-import { withSignal } from "../withSignal.ts"
 import { isOneLine, linesIn } from "./linesIn.ts"
 import { note, readCall } from "./note.ts"
 
@@ -50,16 +49,20 @@ export const attachedFiles = Effect.gen(function* () {
     extra: Tool.Extra = {},
   ) {
     const { read } = yield* registry.named()
-    return yield* withSignal((abort) => read.execute(args, contextOf(context, abort, extra)))
-  })
+    return yield* read.execute(args, contextOf(context, yield* Effect.abortSignal, extra))
+  }, Effect.scoped)
 
   /** The message is stored all the same, and says what went wrong. */
-  const orNote = <A extends Parts>(reading: Effect.Effect<A, unknown>, path: string, { message }: MessageContext) =>
-    Effect.catchCause(reading, (cause): Effect.Effect<Parts> => {
+  const orNote = (
+    reading: Effect.Effect<Parts, unknown>,
+    { path, kind }: { readonly path: string; readonly kind: "file" | "directory" },
+    { message }: MessageContext,
+  ) =>
+    Effect.catchCause(reading, (cause) => {
       if (Cause.hasInterruptsOnly(cause)) return Effect.interrupt
       const error = new NamedError.Unknown({ message: errorMessage(Cause.squash(cause)) }).toObject()
       const { sessionID } = message
-      return Effect.logError("failed to read file", { path, error: error.data.message }).pipe(
+      return Effect.logError(`failed to read ${kind}`, { path, error: error.data.message }).pipe(
         Effect.andThen(events.publish(SessionError, { sessionID, error })),
         Effect.as([note(`Read tool failed to read ${path} with the following error: ${error.data.message}`)]),
       )
@@ -78,7 +81,7 @@ export const attachedFiles = Effect.gen(function* () {
       const shown = attachments.map((file) => ({ ...file, filename: file.filename ?? part.filename }))
       return [note(output), ...(shown.length > 0 ? shown : [{ ...part, mime: "text/plain" }])]
     })
-    return [readCall(args), ...(yield* orNote(reading, path, context))]
+    return [readCall(args), ...(yield* orNote(reading, { path, kind: "file" }, context))]
   })
 
   const asFolder = (part: FilePartInput, path: string, context: MessageContext) =>
@@ -88,7 +91,7 @@ export const attachedFiles = Effect.gen(function* () {
         note(output),
         { ...part, mime: FOLDER },
       ]),
-      path,
+      { path, kind: "directory" },
       context,
     )
 

@@ -5,6 +5,7 @@ import { LLMEvent } from "../../llm/LLMEvent.ts"
 import { ToolResultValue } from "../../llm/ToolOutput.ts"
 import type { FilePart } from "../../session/record/FilePart.ts"
 import { partOf, question } from "../../session/testing/sessionStore.ts"
+import * as Image from "../../file/image/Image.ts"
 import * as Images from "../Images.ts"
 import { normalizeAttachments } from "./normalizeAttachments.ts"
 import { toolResultOutput } from "./toolResultOutput.ts"
@@ -36,7 +37,7 @@ it.effect("pictures that are too large are left out, and the model reads that", 
     const attachments = [file("image/png"), file("application/pdf"), file("image/gif"), file("image/webp")]
     const images: Images.Interface = {
       normalize: (picture) =>
-        picture.mime === "image/webp" ? new Images.ResizerUnavailable() : Effect.fail({ message: "too large" }),
+        picture.mime === "image/webp" ? new Images.ResizerUnavailable() : new Image.DecodeError(),
     }
     const result = yield* normalizeAttachments({ title: "", metadata: {}, output: "Done", attachments }, images)
     assert.deepStrictEqual(

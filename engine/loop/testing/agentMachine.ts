@@ -16,6 +16,7 @@ import * as EventV2Bridge from "../../foundation/event/EventV2Bridge.ts"
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
 import * as Permission from "../../permission/Permission.ts"
 import { openFolder, openRepository } from "../../project/testing/openFolder.ts"
+import * as BackgroundJob from "../../session/BackgroundJob.ts"
 import type { WithParts } from "../../session/record/Message.ts"
 import type { Part, ToolPart } from "../../session/record/Part.ts"
 import * as Session from "../../session/Session.ts"
@@ -25,6 +26,7 @@ import * as ScriptedModel from "../../testing/ScriptedModel.ts"
 import * as Tool from "../../tool/Tool.ts"
 import * as ToolRegistry from "../../tool/ToolRegistry.ts"
 import * as Truncate from "../../tool/Truncate.ts"
+import * as Command from "../command/Command.ts"
 import * as SessionPrompt from "../SessionPrompt.ts"
 import * as SessionRevert from "../SessionRevert.ts"
 import * as SessionSummary from "../SessionSummary.ts"
@@ -68,10 +70,12 @@ export const engineLoop = (replacements: ReadonlyArray<LayerNode.Replacement> = 
     engineServices(
       [
         SessionPrompt.node,
+        Command.node,
         SessionRevert.node,
         SessionSummary.node,
         Session.node,
         SessionStatus.node,
+        BackgroundJob.node,
         Permission.node,
         EventV2Bridge.node,
       ],

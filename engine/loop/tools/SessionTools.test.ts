@@ -9,6 +9,8 @@ import { loopServices, openAgent, saying, toolOf, toolsOf } from "../testing/age
 
 const page = { client: "docs", name: "Page", uri: "docs://page" }
 
+const png = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=="
+
 const servers = Layer.succeed(McpServers.Service, {
   clients: () => Effect.succeed({ docs: { getServerCapabilities: () => ({ resources: {} }) } }),
   tools: () =>
@@ -19,7 +21,7 @@ const servers = Layer.succeed(McpServers.Service, {
         execute: async (args) => ({
           content: [
             { type: "text", text: JSON.stringify(args) },
-            { type: "image", mimeType: "image/png", data: "QUJD" },
+            { type: "image", mimeType: "image/png", data: png },
             { type: "resource", resource: { uri: "docs://a", mimeType: "image/svg+xml", blob: "QUJD" } },
             { type: "audio", data: "QUJD" },
           ],
