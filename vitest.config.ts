@@ -32,7 +32,9 @@ export default defineConfig({
           name: "application",
           env,
           include: rooms.map((room) => `${room}/**/*.app.test.ts`),
-          fileParallelism: false,
+          // After all others, since each file starts the whole application.
+          maxWorkers: 3,
+          sequence: { groupOrder: 1 },
           testTimeout: 90_000,
           hookTimeout: 90_000,
         },
