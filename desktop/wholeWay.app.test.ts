@@ -32,6 +32,12 @@ test("a user writes a brief, mends a title on the finished slides, and finds bot
   await press("Text")
   await page.getByRole("textbox", { name: "Text" }).fill("Tides & moon")
 
+  await page.getByLabel("What should change?").fill("The moon pulls")
+  await press("Whole deck")
+  await press("Propose a change")
+  await press("Accept")
+  await page.getByText("Accepted", { exact: true }).waitFor()
+
   const opened = page.context().waitForEvent("page")
   await press("Export PowerPoint file")
   const dialog = await opened
@@ -40,6 +46,6 @@ test("a user writes a brief, mends a title on the finished slides, and finds bot
   await dialog.getByRole("button", { name: "OK" }).click()
   await page.getByText("The PowerPoint file was exported to the selected location.").waitFor()
   const slides = execFileSync("python3", ["-c", readSlides, destination]).toString()
-  expect(slides).toContain("Tides &amp; moon")
+  expect(slides).toContain("The moon pulls")
   expect(slides).toContain("Why the sea comes back")
 }, 240_000)

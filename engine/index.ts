@@ -8,5 +8,9 @@ import * as Flock from "./foundation/lock/Flock.ts"
 Flock.setGlobal(Global.Path)
 await Global.createDirectories()
 
+export { bootstrap } from "./app/InstanceRuntime.ts"
+export { Server } from "./app/Server.ts"
+export * as Config from "./config/Config.ts"
+export * as Database from "./foundation/database/Database.ts"
 export { Global }
 export { makeRuntime } from "./foundation/makeRuntime.ts"

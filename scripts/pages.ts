@@ -31,7 +31,7 @@ const build = async (wanted: Build) => {
   const command = ["vite", "build", folder, "--logLevel", "warn"] as const
   // Another start may have built it meanwhile.
   const built = await oneAtATime(folder, async () => isCurrent(wanted) || run({ name: folder, command }))
-  if (!built) throw new Error(`The window needs ${result}, which could not be built`)
+  if (!built) throw new Error(`Vantelo needs ${result}, which could not be built`)
 }
 
 /** What pages reach the application by, which the window needs even where a server gives it its pages. */

@@ -33,6 +33,16 @@ const once =
   ({ results }: Conversation) =>
     results.some(({ name }) => name === tool) ? undefined : input
 
+/** Writes the request itself onto the slide: on the element that it is about, or on the first text. */
+const slideEdit = ({ prompt, results }: Conversation) => {
+  const [, context] = /AI_SLIDE_EDIT_CONTEXT=(.*)/.exec(prompt) ?? []
+  if (context === undefined || results.length > 0) return undefined
+  const { elementId, editableElements, editableElementsTruncated: _cut, ...carried } = JSON.parse(context)
+  const text = editableElements.find(({ kind }: { readonly kind: string }) => kind === "text")
+  const target = elementId ?? text?.id
+  return { ...carried, commands: [{ type: "set-text", elementId: target, value: carried.instruction }] }
+}
+
 const strategy = {
   audience: "市政管理者",
   communicationIntent: "说明现状并争取支持",
@@ -55,6 +65,7 @@ const tools: Readonly<Record<string, (conversation: Conversation) => object | un
   vantelo_publish_strategy: once("vantelo_publish_strategy", strategy),
   vantelo_publish_outline: once("vantelo_publish_outline", outline),
   vantelo_save_page: nextPage,
+  vantelo_apply_ai_slide_edit: slideEdit,
   vantelo_run_quality_check: once("vantelo_run_quality_check"),
   vantelo_export_pptx: once("vantelo_export_pptx"),
 }

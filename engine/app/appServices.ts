@@ -7,6 +7,7 @@ import * as RuntimeFlags from "../foundation/environment/RuntimeFlags.ts"
 import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
+import * as Ripgrep from "../file/ripgrep/Ripgrep.ts"
 import * as Git from "../git/Git.ts"
 import * as Vcs from "../git/Vcs.ts"
 import * as Npm from "../package/Npm.ts"
@@ -19,6 +20,8 @@ import * as BackgroundJob from "../session/BackgroundJob.ts"
 import * as Session from "../session/Session.ts"
 import * as SessionProjector from "../session/SessionProjector.ts"
 import * as Storage from "../session/storage/Storage.ts"
+import * as SessionShare from "../share/SessionShare.ts"
+import { serverServices } from "../server/serverServices.ts"
 
 export const appServices = LayerNode.group([
   Npm.node,
@@ -28,6 +31,7 @@ export const appServices = LayerNode.group([
   Account.node,
   Config.node,
   Git.node,
+  Ripgrep.node,
   Storage.node,
   Snapshot.node,
   Plugin.node,
@@ -40,4 +44,6 @@ export const appServices = LayerNode.group([
   Project.node,
   Vcs.node,
   LocationServiceMap.node,
+  SessionShare.node,
+  serverServices,
 ])

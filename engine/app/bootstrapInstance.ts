@@ -9,13 +9,21 @@ import * as Plugin from "../plugin/Plugin.ts"
 import * as InstanceBootstrap from "../project/InstanceBootstrap.ts"
 import * as Project from "../project/Project.ts"
 import * as Snapshot from "../project/snapshot/Snapshot.ts"
+import * as ShareNext from "../share/ShareNext.ts"
+import * as LocationStart from "./LocationStart.ts"
 
 export const layer = Layer.effect(
   InstanceBootstrap.Service,
   Effect.gen(function* () {
     const config = yield* Config.Service
     const plugins = yield* Plugin.Service
-    const beginners = [yield* Vcs.Service, yield* Snapshot.Service, yield* Project.Service]
+    const beginners = [
+      yield* Vcs.Service,
+      yield* Snapshot.Service,
+      yield* Project.Service,
+      yield* ShareNext.Service,
+      yield* LocationStart.Service,
+    ]
 
     /** A directory without one of them is still of use. */
     const begin = ({ init }: (typeof beginners)[number]) =>
@@ -39,5 +47,5 @@ export const layer = Layer.effect(
 export const node = makeGlobalNode({
   service: InstanceBootstrap.Service,
   layer,
-  deps: [Config.node, Plugin.node, Vcs.node, Snapshot.node, Project.node],
+  deps: [Config.node, Plugin.node, Vcs.node, Snapshot.node, Project.node, ShareNext.node, LocationStart.node],
 })

@@ -5,7 +5,7 @@ import { registerDisposer } from "../foundation/instance/instanceRegistry.ts"
 import { outsideRequest } from "../foundation/instance/InstanceState.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import { tags } from "../foundation/service/Node.ts"
-import { boundLocation } from "../project/boundLocation.ts"
+import { boundNode } from "../project/boundNode.ts"
 import * as LocationServiceMap from "../project/LocationServiceMap.ts"
 import { locationServices } from "./locationServices.ts"
 
@@ -35,7 +35,7 @@ export const buildLocationServiceMap = (replacements: ReadonlyArray<LayerNode.Re
         const { node, hoisted } = LayerNode.hoist(locationServices, tags.values.global, [
           ...replacements,
           [LocationServiceMap.node, itself],
-          [Location.node, boundLocation(location)],
+          [Location.node, boundNode(location)],
         ])
         return Layer.provide(Layer.fresh(LayerNode.compile(node)), LayerNode.compile(hoisted))
       }

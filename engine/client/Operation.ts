@@ -5,6 +5,8 @@ export interface Operation<Input = unknown, Output = unknown> {
   readonly path: string
   /** Parameters that travel in the address although there is a body. */
   readonly query: readonly string[]
+  /** Parameters of the path that stand in the body once more. */
+  readonly repeated: readonly string[]
   readonly types?: { readonly input: Input; readonly output: Output }
 }
 
@@ -13,7 +15,8 @@ export const operation = <Input, Output>(
   method: Operation["method"],
   path: string,
   query: readonly string[] = [],
-): Operation<Input, Output> => ({ method, path, query })
+  repeated: readonly string[] = [],
+): Operation<Input, Output> => ({ method, path, query, repeated })
 
 export type InputOf<One> = One extends Operation<infer Input, any> ? Input : never
 export type OutputOf<One> = One extends Operation<any, infer Output> ? Output : never
@@ -27,11 +30,12 @@ export interface OperationRequest {
 }
 
 /** Sorts the parameters into path, query and body. */
-export const requestOf = (baseUrl: string, { method, path, query }: Operation, input: Parameters): OperationRequest => {
+export const requestOf = (baseUrl: string, operation: Operation, input: Parameters): OperationRequest => {
+  const { method, path, query, repeated } = operation
   const rest = new Map(Object.entries(input).filter(([, value]) => value !== undefined))
   const take = (name: string) => {
     const value = rest.get(name)
-    rest.delete(name)
+    if (!repeated.includes(name)) rest.delete(name)
     return value
   }
   const filled = path.replaceAll(/\{(\w+)\}/g, (_, name: string) => encodeURIComponent(String(take(name) ?? "")))

@@ -1,8 +1,8 @@
 import { callEngine, type CallOptions, type CallResult } from "./callEngine.ts"
 import { type ClientSettings, defaultBaseUrl, headersOf } from "./ClientSettings.ts"
 import { eventStream, type StreamOptions } from "./eventStream.ts"
-import { type InputOf, type Operation, type OutputOf, requestOf } from "./Operation.ts"
-import { eventOperation, operations } from "./operations.ts"
+import type { InputOf, Operation, OutputOf } from "./Operation.ts"
+import { operations, streams } from "./operations.ts"
 
 type Operations = typeof operations
 
@@ -15,30 +15,38 @@ export interface EngineEvent {
   readonly properties: Readonly<Record<string, unknown>>
 }
 
+type Streams = typeof streams
+
+/** A connection that breaks is made anew. The first event on each says that what happened before it is missing. */
+type Follow = (input?: object, options?: StreamOptions) => Promise<{ readonly stream: AsyncGenerator<unknown> }>
+
 export type TessaretClient = {
   readonly [Group in keyof Operations]: { readonly [Name in keyof Operations[Group]]: Call<Operations[Group][Name]> }
 } & {
-  readonly event: {
-    readonly subscribe: (
-      input?: object,
-      options?: StreamOptions,
-    ) => Promise<{ readonly stream: AsyncGenerator<unknown> }>
-  }
+  readonly [Group in keyof Streams]: { readonly [Name in keyof Streams[Group]]: Follow }
 }
+
+type Table<Entry> = Readonly<Record<string, Readonly<Record<string, Entry>>>>
+
+const mapTable = <Entry, Result>(table: Table<Entry>, map: (entry: Entry) => Result) =>
+  Object.fromEntries(
+    Object.entries(table).map(([group, members]) => [
+      group,
+      Object.fromEntries(Object.entries(members).map(([name, entry]) => [name, map(entry)])),
+    ]),
+  )
 
 /** Speaks to an engine's server, for one of its directories. It opens no connection until it is asked for something. */
 export const createTessaretClient = (settings: ClientSettings = {}): TessaretClient => {
-  const call =
-    (operation: Operation) =>
-    (input: object = {}, options?: CallOptions) =>
-      callEngine(settings, operation, input as Readonly<Record<string, unknown>>, options)
-  const groups = Object.entries(operations).map(([group, members]) => [
-    group,
-    Object.fromEntries(Object.entries(members).map(([name, operation]) => [name, call(operation as Operation)])),
-  ])
-  const subscribe = async (input: object = {}, options?: StreamOptions) => {
-    const { url } = requestOf(settings.baseUrl ?? defaultBaseUrl, eventOperation, input as Record<string, unknown>)
-    return { stream: eventStream(url, headersOf(settings), options) }
-  }
-  return { ...Object.fromEntries(groups), event: { subscribe } } as TessaretClient
+  const calls = mapTable(
+    operations as Table<Operation>,
+    (operation) =>
+      (input: object = {}, options?: CallOptions) =>
+        callEngine(settings, operation, input as Readonly<Record<string, unknown>>, options),
+  )
+  const follows = mapTable(streams, (path): Follow => async (_, options) => ({
+    stream: eventStream(new URL(path, settings.baseUrl ?? defaultBaseUrl).href, headersOf(settings), options),
+  }))
+  const groups = Object.keys({ ...calls, ...follows }).map((group) => [group, { ...calls[group], ...follows[group] }])
+  return Object.fromEntries(groups) as TessaretClient
 }

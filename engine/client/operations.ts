@@ -1,64 +1,1280 @@
+/** Written by engine/server/document/scripts/writeClient.ts from the server's own description: don't edit it. */
+
 import { operation } from "./Operation.ts"
 
-export interface PermissionRule {
+export type APIError = {
+  readonly name: "APIError"
+  readonly data: {
+    readonly message: string
+    readonly statusCode?: number
+    readonly isRetryable: boolean
+    readonly responseHeaders?: Readonly<Record<string, string>>
+    readonly responseBody?: string
+    readonly metadata?: Readonly<Record<string, string>>
+  }
+}
+
+export type Agent = {
+  readonly name: string
+  readonly description?: string
+  readonly mode: "subagent" | "primary" | "all"
+  readonly native?: boolean
+  readonly hidden?: boolean
+  readonly topP?: number
+  readonly temperature?: number
+  readonly color?: string
+  readonly permission: PermissionRuleset
+  readonly model?: { readonly modelID: string; readonly providerID: string }
+  readonly variant?: string
+  readonly prompt?: string
+  readonly options: Readonly<Record<string, unknown>>
+  readonly steps?: number
+}
+
+export type AgentConfig = {
+  readonly name?: string
+  readonly model?: string
+  readonly variant?: string
+  readonly prompt?: string
+  readonly description?: string
+  readonly temperature?: number
+  readonly top_p?: number
+  readonly mode?: "subagent" | "primary" | "all"
+  readonly hidden?: boolean
+  readonly color?: string | "primary" | "secondary" | "accent" | "success" | "warning" | "error" | "info"
+  readonly steps?: number
+  readonly maxSteps?: number
+  readonly options?: Readonly<Record<string, unknown>>
+  readonly permission?: PermissionConfig
+  readonly disable?: boolean
+  readonly tools?: Readonly<Record<string, boolean>>
+}
+
+export type AgentPart = {
+  readonly id: string
+  readonly sessionID: string
+  readonly messageID: string
+  readonly type: "agent"
+  readonly name: string
+  readonly source?: { readonly value: string; readonly start: number; readonly end: number }
+}
+
+export type AgentPartInput = {
+  readonly id?: string
+  readonly type: "agent"
+  readonly name: string
+  readonly source?: { readonly value: string; readonly start: number; readonly end: number }
+}
+
+export type AssistantMessage = {
+  readonly id: string
+  readonly sessionID: string
+  readonly role: "assistant"
+  readonly time: { readonly created: number; readonly completed?: number }
+  readonly error?:
+    | ProviderAuthError
+    | UnknownError
+    | MessageOutputLengthError
+    | MessageAbortedError
+    | StructuredOutputError
+    | ContextOverflowError
+    | ContentFilterError
+    | APIError
+  readonly parentID: string
+  readonly modelID: string
+  readonly providerID: string
+  readonly mode: string
+  readonly agent: string
+  readonly path: { readonly cwd: string; readonly root: string }
+  readonly summary?: boolean
+  readonly cost: number
+  readonly tokens: {
+    readonly total?: number
+    readonly input: number
+    readonly output: number
+    readonly reasoning: number
+    readonly cache: { readonly read: number; readonly write: number }
+  }
+  readonly structured?: unknown
+  readonly variant?: string
+  readonly finish?: string
+}
+
+export type AttachmentConfig = { readonly image?: ImageAttachmentConfig }
+
+export type Auth =
+  | {
+      readonly type: "oauth"
+      readonly refresh: string
+      readonly access: string
+      readonly expires: number
+      readonly accountId?: string
+      readonly enterpriseUrl?: string
+    }
+  | { readonly type: "api"; readonly key: string; readonly metadata?: Readonly<Record<string, string>> }
+  | { readonly type: "wellknown"; readonly key: string; readonly token: string }
+
+export type Command = {
+  readonly name: string
+  readonly description?: string
+  readonly agent?: string
+  readonly model?: string
+  readonly source: "command" | "mcp" | "skill"
+  readonly template: string
+  readonly subtask?: boolean
+  readonly hints: ReadonlyArray<string>
+}
+
+export type CompactionPart = {
+  readonly id: string
+  readonly sessionID: string
+  readonly messageID: string
+  readonly type: "compaction"
+  readonly auto: boolean
+  readonly overflow?: boolean
+  readonly tail_start_id?: string
+}
+
+export type Config = {
+  readonly $schema?: string
+  readonly shell?: string
+  readonly logLevel?: LogLevel
+  readonly server?: ServerConfig
+  readonly command?: Readonly<
+    Record<
+      string,
+      {
+        readonly template: string
+        readonly description?: string
+        readonly agent?: string
+        readonly model?: string
+        readonly variant?: string
+        readonly subtask?: boolean
+      }
+    >
+  >
+  readonly skills?: { readonly paths?: ReadonlyArray<string>; readonly urls?: ReadonlyArray<string> }
+  readonly references?: Readonly<
+    Record<
+      string,
+      | string
+      | { readonly path: string; readonly description?: string; readonly hidden?: boolean }
+      | {
+          readonly repository: string
+          readonly branch?: string
+          readonly description?: string
+          readonly hidden?: boolean
+        }
+    >
+  >
+  readonly reference?: Readonly<
+    Record<
+      string,
+      | string
+      | { readonly path: string; readonly description?: string; readonly hidden?: boolean }
+      | {
+          readonly repository: string
+          readonly branch?: string
+          readonly description?: string
+          readonly hidden?: boolean
+        }
+    >
+  >
+  readonly watcher?: { readonly ignore?: ReadonlyArray<string> }
+  readonly snapshot?: boolean
+  readonly plugin?: ReadonlyArray<string | ReadonlyArray<unknown>>
+  readonly share?: "manual" | "auto" | "disabled"
+  readonly autoshare?: boolean
+  readonly autoupdate?: boolean | "notify"
+  readonly disabled_providers?: ReadonlyArray<string>
+  readonly enabled_providers?: ReadonlyArray<string>
+  readonly model?: string
+  readonly small_model?: string
+  readonly default_agent?: string
+  readonly subagent_depth?: number
+  readonly username?: string
+  readonly mode?: { readonly build?: AgentConfig; readonly plan?: AgentConfig }
+  readonly agent?: {
+    readonly plan?: AgentConfig
+    readonly build?: AgentConfig
+    readonly general?: AgentConfig
+    readonly explore?: AgentConfig
+    readonly title?: AgentConfig
+    readonly summary?: AgentConfig
+    readonly compaction?: AgentConfig
+  }
+  readonly provider?: Readonly<Record<string, ProviderConfig>>
+  readonly mcp?: Readonly<
+    Record<
+      string,
+      | McpLocalConfig
+      | McpRemoteConfig
+      | { readonly enabled: true; readonly type?: unknown }
+      | { readonly enabled: false; readonly type?: unknown }
+    >
+  >
+  readonly formatter?:
+    | boolean
+    | Readonly<
+        Record<
+          string,
+          {
+            readonly disabled?: boolean
+            readonly command?: ReadonlyArray<string>
+            readonly environment?: Readonly<Record<string, string>>
+            readonly extensions?: ReadonlyArray<string>
+          }
+        >
+      >
+  readonly lsp?:
+    | boolean
+    | Readonly<
+        Record<
+          string,
+          | {
+              readonly command: ReadonlyArray<string>
+              readonly extensions?: ReadonlyArray<string>
+              readonly disabled?: boolean
+              readonly env?: Readonly<Record<string, string>>
+              readonly initialization?: Readonly<Record<string, unknown>>
+            }
+          | { readonly disabled: true }
+        >
+      >
+  readonly instructions?: ReadonlyArray<string>
+  readonly layout?: LayoutConfig
+  readonly permission?: PermissionConfig
+  readonly tools?: Readonly<Record<string, boolean>>
+  readonly attachment?: AttachmentConfig
+  readonly enterprise?: { readonly url?: string }
+  readonly tool_output?: { readonly max_lines?: number; readonly max_bytes?: number }
+  readonly compaction?: {
+    readonly auto?: boolean
+    readonly prune?: boolean
+    readonly tail_turns?: number
+    readonly preserve_recent_tokens?: number
+    readonly reserved?: number
+  }
+  readonly experimental?: {
+    readonly disable_paste_summary?: boolean
+    readonly batch_tool?: boolean
+    readonly openTelemetry?: boolean
+    readonly primary_tools?: ReadonlyArray<string>
+    readonly continue_loop_on_deny?: boolean
+    readonly mcp_timeout?: number
+    readonly policies?: ReadonlyArray<{
+      readonly action: string
+      readonly resource: string
+      readonly effect: "allow" | "deny"
+    }>
+  }
+}
+
+export type ContentFilterError = { readonly name: "ContentFilterError"; readonly data: { readonly message: string } }
+
+export type ContextOverflowError = {
+  readonly name: "ContextOverflowError"
+  readonly data: { readonly message: string; readonly responseBody?: string }
+}
+
+export type ExperimentalCapabilities = { readonly backgroundSubagents: boolean }
+
+export type FileContent = {
+  readonly type: "text" | "binary"
+  readonly content: string
+  readonly encoding?: "base64"
+  readonly mimeType?: string
+}
+
+export type FileNode = {
+  readonly name: string
+  readonly path: string
+  readonly absolute: string
+  readonly type: "file" | "directory"
+  readonly ignored: boolean
+}
+
+export type FilePart = {
+  readonly id: string
+  readonly sessionID: string
+  readonly messageID: string
+  readonly type: "file"
+  readonly mime: string
+  readonly filename?: string
+  readonly url: string
+  readonly source?: FilePartSource
+}
+
+export type FilePartInput = {
+  readonly id?: string
+  readonly type: "file"
+  readonly mime: string
+  readonly filename?: string
+  readonly url: string
+  readonly source?: FilePartSource
+}
+
+export type FilePartSource = FileSource | SymbolSource | ResourceSource
+
+export type FilePartSourceText = { readonly value: string; readonly start: number; readonly end: number }
+
+export type FileSource = { readonly text: FilePartSourceText; readonly type: "file"; readonly path: string }
+
+export type GlobalSession = {
+  readonly id: string
+  readonly slug: string
+  readonly projectID: string
+  readonly workspaceID?: string
+  readonly directory: string
+  readonly path?: string
+  readonly parentID?: string
+  readonly summary?: {
+    readonly additions: number
+    readonly deletions: number
+    readonly files: number
+    readonly diffs?: ReadonlyArray<SnapshotFileDiff>
+  }
+  readonly cost?: number
+  readonly tokens?: {
+    readonly input: number
+    readonly output: number
+    readonly reasoning: number
+    readonly cache: { readonly read: number; readonly write: number }
+  }
+  readonly share?: { readonly url: string }
+  readonly title: string
+  readonly agent?: string
+  readonly model?: { readonly id: string; readonly providerID: string; readonly variant?: string }
+  readonly version: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly time: {
+    readonly created: number
+    readonly updated: number
+    readonly compacting?: number
+    readonly archived?: number
+  }
+  readonly permission?: PermissionRuleset
+  readonly revert?: {
+    readonly messageID: string
+    readonly partID?: string
+    readonly snapshot?: string
+    readonly diff?: string
+  }
+  readonly project: ProjectSummary | null
+}
+
+export type ImageAttachmentConfig = {
+  readonly auto_resize?: boolean
+  readonly max_width?: number
+  readonly max_height?: number
+  readonly max_base64_bytes?: number
+}
+
+export type JSONSchema = Readonly<Record<string, unknown>>
+
+export type LayoutConfig = "auto" | "stretch"
+
+export type LogLevel = "DEBUG" | "INFO" | "WARN" | "ERROR"
+
+export type McpLocalConfig = {
+  readonly type: "local"
+  readonly command: ReadonlyArray<string>
+  readonly cwd?: string
+  readonly environment?: Readonly<Record<string, string>>
+  readonly enabled?: boolean
+  readonly timeout?: number
+}
+
+export type McpOAuthConfig = {
+  readonly clientId?: string
+  readonly clientSecret?: string
+  readonly scope?: string
+  readonly callbackPort?: number
+  readonly redirectUri?: string
+}
+
+export type McpRemoteConfig = {
+  readonly type: "remote"
+  readonly url: string
+  readonly headers?: Readonly<Record<string, string>>
+  readonly oauth?: McpOAuthConfig | false
+  readonly enabled?: boolean
+  readonly timeout?: number
+}
+
+export type Message = UserMessage | AssistantMessage
+
+export type MessageAbortedError = { readonly name: "MessageAbortedError"; readonly data: { readonly message: string } }
+
+export type MessageOutputLengthError = { readonly name: "MessageOutputLengthError"; readonly data: unknown }
+
+export type Model = {
+  readonly id: string
+  readonly providerID: string
+  readonly api: ProviderApiInfo
+  readonly name: string
+  readonly family?: string
+  readonly capabilities: ProviderCapabilities
+  readonly cost: ProviderCost
+  readonly limit: ProviderLimit
+  readonly status: "alpha" | "beta" | "deprecated" | "active"
+  readonly options: Readonly<Record<string, unknown>>
+  readonly headers: Readonly<Record<string, string>>
+  readonly release_date: string
+  readonly variants?: Readonly<Record<string, Readonly<Record<string, unknown>>>>
+}
+
+export type OutputFormat = OutputFormatText | OutputFormatJsonSchema
+
+export type OutputFormatJsonSchema = {
+  readonly type: "json_schema"
+  readonly schema: JSONSchema
+  readonly retryCount?: number
+}
+
+export type OutputFormatText = { readonly type: "text" }
+
+export type Part =
+  | TextPart
+  | SubtaskPart
+  | ReasoningPart
+  | FilePart
+  | ToolPart
+  | StepStartPart
+  | StepFinishPart
+  | SnapshotPart
+  | PatchPart
+  | AgentPart
+  | RetryPart
+  | CompactionPart
+
+export type PatchPart = {
+  readonly id: string
+  readonly sessionID: string
+  readonly messageID: string
+  readonly type: "patch"
+  readonly hash: string
+  readonly files: ReadonlyArray<string>
+}
+
+export type Path = {
+  readonly home: string
+  readonly state: string
+  readonly config: string
+  readonly worktree: string
+  readonly directory: string
+}
+
+export type PermissionAction = "allow" | "deny" | "ask"
+
+export type PermissionActionConfig = "ask" | "allow" | "deny"
+
+export type PermissionConfig = PermissionActionConfig | Readonly<Record<string, PermissionRuleConfig>>
+
+export type PermissionObjectConfig = Readonly<Record<string, PermissionActionConfig>>
+
+export type PermissionReplyBody = { readonly reply: "once" | "always" | "reject"; readonly message?: string }
+
+export type PermissionRequest = {
+  readonly id: string
+  readonly sessionID: string
+  readonly permission: string
+  readonly patterns: ReadonlyArray<string>
+  readonly metadata: Readonly<Record<string, unknown>>
+  readonly always: ReadonlyArray<string>
+  readonly tool?: { readonly messageID: string; readonly callID: string }
+}
+
+export type PermissionRule = {
   readonly permission: string
   readonly pattern: string
-  readonly action: "allow" | "deny" | "ask"
+  readonly action: PermissionAction
 }
 
-export interface Session {
+export type PermissionRuleConfig = PermissionActionConfig | PermissionObjectConfig
+
+export type PermissionRuleset = ReadonlyArray<PermissionRule>
+
+export type ProjectSummary = { readonly id: string; readonly name?: string; readonly worktree: string }
+
+export type Provider = {
   readonly id: string
-  readonly directory: string
-  readonly title: string
-  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly name: string
+  readonly source: "env" | "config" | "custom" | "api"
+  readonly env: ReadonlyArray<string>
+  readonly key?: string
+  readonly options: Readonly<Record<string, unknown>>
+  readonly models: Readonly<Record<string, Model>>
 }
 
-export interface CreateSession {
-  readonly parentID?: string
-  readonly title?: string
-  readonly metadata?: Readonly<Record<string, unknown>>
-  readonly permission?: readonly PermissionRule[]
-  readonly model?: { readonly providerID: string; readonly id: string }
+export type ProviderApiInfo = { readonly id: string; readonly url: string; readonly npm: string }
+
+export type ProviderAuthError = {
+  readonly name: "ProviderAuthError"
+  readonly data: { readonly providerID: string; readonly message: string }
 }
 
-export interface Prompt {
+export type ProviderCacheCost = { readonly read: number; readonly write: number }
+
+export type ProviderCapabilities = {
+  readonly temperature: boolean
+  readonly reasoning: boolean
+  readonly attachment: boolean
+  readonly toolcall: boolean
+  readonly input: ProviderModalities
+  readonly output: ProviderModalities
+  readonly interleaved: ProviderInterleaved
+}
+
+export type ProviderConfig = {
+  readonly api?: string
+  readonly name?: string
+  readonly env?: ReadonlyArray<string>
+  readonly id?: string
+  readonly npm?: string
+  readonly whitelist?: ReadonlyArray<string>
+  readonly blacklist?: ReadonlyArray<string>
+  readonly options?: {
+    readonly apiKey?: string
+    readonly baseURL?: string
+    readonly enterpriseUrl?: string
+    readonly setCacheKey?: boolean
+    readonly timeout?: number | false
+    readonly headerTimeout?: number | false
+    readonly chunkTimeout?: number
+  }
+  readonly models?: Readonly<
+    Record<
+      string,
+      {
+        readonly id?: string
+        readonly name?: string
+        readonly family?: string
+        readonly release_date?: string
+        readonly attachment?: boolean
+        readonly reasoning?: boolean
+        readonly temperature?: boolean
+        readonly tool_call?: boolean
+        readonly interleaved?: boolean | string | { readonly field: string }
+        readonly cost?: {
+          readonly input: number
+          readonly output: number
+          readonly cache_read?: number
+          readonly cache_write?: number
+          readonly context_over_200k?: {
+            readonly input: number
+            readonly output: number
+            readonly cache_read?: number
+            readonly cache_write?: number
+          }
+        }
+        readonly limit?: { readonly context: number; readonly input?: number; readonly output: number }
+        readonly modalities?: {
+          readonly input?: ReadonlyArray<"text" | "audio" | "image" | "video" | "pdf">
+          readonly output?: ReadonlyArray<"text" | "audio" | "image" | "video" | "pdf">
+        }
+        readonly experimental?: boolean
+        readonly status?: "alpha" | "beta" | "deprecated" | "active"
+        readonly provider?: { readonly npm?: string; readonly api?: string }
+        readonly options?: Readonly<Record<string, unknown>>
+        readonly headers?: Readonly<Record<string, string>>
+        readonly variants?: Readonly<Record<string, { readonly disabled?: boolean }>>
+      }
+    >
+  >
+}
+
+export type ProviderCost = {
+  readonly input: number
+  readonly output: number
+  readonly cache: ProviderCacheCost
+  readonly tiers?: ReadonlyArray<ProviderCostTier>
+  readonly experimentalOver200K?: { readonly input: number; readonly output: number; readonly cache: ProviderCacheCost }
+}
+
+export type ProviderCostTier = {
+  readonly input: number
+  readonly output: number
+  readonly cache: ProviderCacheCost
+  readonly tier: { readonly type: "context"; readonly size: number }
+}
+
+export type ProviderInterleaved = boolean | { readonly field: ProviderInterleavedField }
+
+export type ProviderInterleavedField = string
+
+export type ProviderLimit = { readonly context: number; readonly input?: number; readonly output: number }
+
+export type ProviderModalities = {
+  readonly text: boolean
+  readonly audio: boolean
+  readonly image: boolean
+  readonly video: boolean
+  readonly pdf: boolean
+}
+
+export type QuestionAnswer = ReadonlyArray<string>
+
+export type QuestionInfo = {
+  readonly question: string
+  readonly header: string
+  readonly options: ReadonlyArray<QuestionOption>
+  readonly multiple?: boolean
+  readonly custom?: boolean
+}
+
+export type QuestionOption = { readonly label: string; readonly description: string }
+
+export type QuestionReply = { readonly answers: ReadonlyArray<QuestionAnswer> }
+
+export type QuestionRequest = {
+  readonly id: string
   readonly sessionID: string
-  readonly messageID?: string
-  readonly model?: { readonly providerID: string; readonly modelID: string }
+  readonly questions: ReadonlyArray<QuestionInfo>
+  readonly tool?: QuestionTool
+}
+
+export type QuestionTool = { readonly messageID: string; readonly callID: string }
+
+export type Range = {
+  readonly start: { readonly line: number; readonly character: number }
+  readonly end: { readonly line: number; readonly character: number }
+}
+
+export type ReasoningPart = {
+  readonly id: string
+  readonly sessionID: string
+  readonly messageID: string
+  readonly type: "reasoning"
+  readonly text: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly time: { readonly start: number; readonly end?: number }
+}
+
+export type ResourceSource = {
+  readonly text: FilePartSourceText
+  readonly type: "resource"
+  readonly clientName: string
+  readonly uri: string
+}
+
+export type RetryPart = {
+  readonly id: string
+  readonly sessionID: string
+  readonly messageID: string
+  readonly type: "retry"
+  readonly attempt: number
+  readonly error: APIError
+  readonly time: { readonly created: number }
+}
+
+export type ServerConfig = {
+  readonly port?: number
+  readonly hostname?: string
+  readonly mdns?: boolean
+  readonly mdnsDomain?: string
+  readonly cors?: ReadonlyArray<string>
+}
+
+export type Session = {
+  readonly id: string
+  readonly slug: string
+  readonly projectID: string
+  readonly workspaceID?: string
+  readonly directory: string
+  readonly path?: string
+  readonly parentID?: string
+  readonly summary?: {
+    readonly additions: number
+    readonly deletions: number
+    readonly files: number
+    readonly diffs?: ReadonlyArray<SnapshotFileDiff>
+  }
+  readonly cost?: number
+  readonly tokens?: {
+    readonly input: number
+    readonly output: number
+    readonly reasoning: number
+    readonly cache: { readonly read: number; readonly write: number }
+  }
+  readonly share?: { readonly url: string }
+  readonly title: string
   readonly agent?: string
-  readonly system?: string
-  readonly variant?: string
-  /** Which tools the model may call in this turn. */
-  readonly tools?: Readonly<Record<string, boolean>>
-  readonly toolChoice?: "required"
-  readonly parts: readonly ({ readonly type: string } & Readonly<Record<string, unknown>>)[]
+  readonly model?: { readonly id: string; readonly providerID: string; readonly variant?: string }
+  readonly version: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly time: {
+    readonly created: number
+    readonly updated: number
+    readonly compacting?: number
+    readonly archived?: number
+  }
+  readonly permission?: PermissionRuleset
+  readonly revert?: {
+    readonly messageID: string
+    readonly partID?: string
+    readonly snapshot?: string
+    readonly diff?: string
+  }
 }
 
 export type SessionStatus =
   | { readonly type: "idle" }
+  | {
+      readonly type: "retry"
+      readonly attempt: number
+      readonly message: string
+      readonly action?: {
+        readonly reason: string
+        readonly provider: string
+        readonly title: string
+        readonly message: string
+        readonly label: string
+        readonly link?: string
+      }
+      readonly next: number
+    }
   | { readonly type: "busy" }
-  | { readonly type: "retry"; readonly attempt: number; readonly message: string; readonly next: number }
 
-interface OneSession {
-  readonly sessionID: string
+export type Skill = {
+  readonly name: string
+  readonly description?: string
+  readonly location: string
+  readonly content: string
 }
+
+export type SnapshotFileDiff = {
+  readonly file: string
+  readonly patch: string
+  readonly additions: number
+  readonly deletions: number
+  readonly status: "added" | "deleted" | "modified"
+}
+
+export type SnapshotPart = {
+  readonly id: string
+  readonly sessionID: string
+  readonly messageID: string
+  readonly type: "snapshot"
+  readonly snapshot: string
+}
+
+export type StepFinishPart = {
+  readonly id: string
+  readonly sessionID: string
+  readonly messageID: string
+  readonly type: "step-finish"
+  readonly reason: string
+  readonly snapshot?: string
+  readonly cost: number
+  readonly tokens: {
+    readonly total?: number
+    readonly input: number
+    readonly output: number
+    readonly reasoning: number
+    readonly cache: { readonly read: number; readonly write: number }
+  }
+}
+
+export type StepStartPart = {
+  readonly id: string
+  readonly sessionID: string
+  readonly messageID: string
+  readonly type: "step-start"
+  readonly snapshot?: string
+}
+
+export type StructuredOutputError = {
+  readonly name: "StructuredOutputError"
+  readonly data: { readonly message: string; readonly retries: number }
+}
+
+export type SubtaskPart = {
+  readonly id: string
+  readonly sessionID: string
+  readonly messageID: string
+  readonly type: "subtask"
+  readonly prompt: string
+  readonly description: string
+  readonly agent: string
+  readonly model?: { readonly providerID: string; readonly modelID: string }
+  readonly command?: string
+}
+
+export type SubtaskPartInput = {
+  readonly id?: string
+  readonly type: "subtask"
+  readonly prompt: string
+  readonly description: string
+  readonly agent: string
+  readonly model?: { readonly providerID: string; readonly modelID: string }
+  readonly command?: string
+}
+
+export type SymbolSource = {
+  readonly text: FilePartSourceText
+  readonly type: "symbol"
+  readonly path: string
+  readonly range: Range
+  readonly name: string
+  readonly kind: number
+}
+
+export type TextPart = {
+  readonly id: string
+  readonly sessionID: string
+  readonly messageID: string
+  readonly type: "text"
+  readonly text: string
+  readonly synthetic?: boolean
+  readonly ignored?: boolean
+  readonly time?: { readonly start: number; readonly end?: number }
+  readonly metadata?: Readonly<Record<string, unknown>>
+}
+
+export type TextPartInput = {
+  readonly id?: string
+  readonly type: "text"
+  readonly text: string
+  readonly synthetic?: boolean
+  readonly ignored?: boolean
+  readonly time?: { readonly start: number; readonly end?: number }
+  readonly metadata?: Readonly<Record<string, unknown>>
+}
+
+export type Todo = { readonly content: string; readonly status: string; readonly priority: string }
+
+export type ToolIDs = ReadonlyArray<string>
+
+export type ToolList = ReadonlyArray<ToolListItem>
+
+export type ToolListItem = { readonly id: string; readonly description: string; readonly parameters: unknown }
+
+export type ToolPart = {
+  readonly id: string
+  readonly sessionID: string
+  readonly messageID: string
+  readonly type: "tool"
+  readonly callID: string
+  readonly tool: string
+  readonly state: ToolState
+  readonly metadata?: Readonly<Record<string, unknown>>
+}
+
+export type ToolState = ToolStatePending | ToolStateRunning | ToolStateCompleted | ToolStateError
+
+export type ToolStateCompleted = {
+  readonly status: "completed"
+  readonly input: Readonly<Record<string, unknown>>
+  readonly output: string
+  readonly title: string
+  readonly metadata: Readonly<Record<string, unknown>>
+  readonly time: { readonly start: number; readonly end: number; readonly compacted?: number }
+  readonly attachments?: ReadonlyArray<FilePart>
+}
+
+export type ToolStateError = {
+  readonly status: "error"
+  readonly input: Readonly<Record<string, unknown>>
+  readonly error: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly time: { readonly start: number; readonly end: number }
+}
+
+export type ToolStatePending = {
+  readonly status: "pending"
+  readonly input: Readonly<Record<string, unknown>>
+  readonly raw: string
+}
+
+export type ToolStateRunning = {
+  readonly status: "running"
+  readonly input: Readonly<Record<string, unknown>>
+  readonly title?: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly time: { readonly start: number }
+}
+
+export type UnknownError = {
+  readonly name: "UnknownError"
+  readonly data: { readonly message: string; readonly ref?: string }
+}
+
+export type UserMessage = {
+  readonly id: string
+  readonly sessionID: string
+  readonly role: "user"
+  readonly time: { readonly created: number }
+  readonly format?: OutputFormat
+  readonly summary?: {
+    readonly title?: string
+    readonly body?: string
+    readonly diffs: ReadonlyArray<SnapshotFileDiff>
+  }
+  readonly agent: string
+  readonly model: { readonly providerID: string; readonly modelID: string; readonly variant?: string }
+  readonly system?: string
+  readonly tools?: Readonly<Record<string, boolean>>
+}
+
+export type VcsApplyInput = { readonly patch: string }
+
+export type VcsApplyResult = { readonly applied: boolean }
+
+export type VcsFileDiff = {
+  readonly file: string
+  readonly patch?: string
+  readonly additions: number
+  readonly deletions: number
+  readonly status?: "added" | "deleted" | "modified"
+}
+
+export type VcsFileStatus = {
+  readonly file: string
+  readonly additions: number
+  readonly deletions: number
+  readonly status: "added" | "deleted" | "modified"
+}
+
+export type VcsInfo = { readonly branch?: string; readonly default_branch?: string }
 
 /** The server's endpoints by group and name. */
 export const operations = {
-  global: {
-    health: operation<object, { readonly healthy: boolean; readonly version: string }>("GET", "/global/health"),
+  auth: {
+    /** Set auth credentials */
+    set: operation<{ readonly providerID: string } & Auth, boolean>("PUT", "/auth/{providerID}"),
+    /** Remove auth credentials */
+    remove: operation<{ readonly providerID: string }, boolean>("DELETE", "/auth/{providerID}"),
   },
-  session: {
-    create: operation<CreateSession, Session>("POST", "/session"),
-    get: operation<OneSession, Session>("GET", "/session/{sessionID}"),
-    status: operation<object, Readonly<Record<string, SessionStatus>>>("GET", "/session/status"),
-    promptAsync: operation<Prompt, object>("POST", "/session/{sessionID}/prompt_async"),
-    abort: operation<OneSession, boolean>("POST", "/session/{sessionID}/abort"),
+  app: {
+    /** Write log */
+    log: operation<
+      {
+        readonly service: string
+        readonly level: "debug" | "info" | "error" | "warn"
+        readonly message: string
+        readonly extra?: Readonly<Record<string, unknown>>
+      },
+      boolean
+    >("POST", "/log"),
+    /** List agents */
+    agents: operation<object, ReadonlyArray<Agent>>("GET", "/agent"),
+    /** List skills */
+    skills: operation<object, ReadonlyArray<Skill>>("GET", "/skill"),
+  },
+  global: {
+    /** Get health */
+    health: operation<object, { readonly healthy: true; readonly version: string }>("GET", "/global/health"),
+    /** Get global configuration */
+    configGet: operation<object, Config>("GET", "/global/config"),
+    /** Update global configuration */
+    configUpdate: operation<Config, Config>("PATCH", "/global/config"),
+    /** Dispose instance */
+    dispose: operation<object, boolean>("POST", "/global/dispose"),
+  },
+  config: {
+    /** Get configuration */
+    get: operation<object, Config>("GET", "/config"),
+    /** Update configuration */
+    update: operation<Config, Config>("PATCH", "/config"),
+    /** List config providers */
+    providers: operation<
+      object,
+      { readonly providers: ReadonlyArray<Provider>; readonly default: Readonly<Record<string, string>> }
+    >("GET", "/config/providers"),
+  },
+  experimental: {
+    /** Get capabilities */
+    capabilitiesGet: operation<object, ExperimentalCapabilities>("GET", "/experimental/capabilities"),
+    /** List sessions */
+    sessionList: operation<
+      {
+        readonly roots?: boolean | "true" | "false"
+        readonly start?: number
+        readonly cursor?: number
+        readonly search?: string
+        readonly limit?: number
+        readonly archived?: boolean | "true" | "false"
+      },
+      ReadonlyArray<GlobalSession>
+    >("GET", "/experimental/session"),
+    /** Background subagents */
+    sessionBackground: operation<{ readonly sessionID: string }, boolean>(
+      "POST",
+      "/experimental/session/{sessionID}/background",
+    ),
   },
   tool: {
-    ids: operation<object, readonly string[]>("GET", "/experimental/tool/ids"),
+    /** List tools */
+    list: operation<{ readonly provider: string; readonly model: string }, ToolList>("GET", "/experimental/tool"),
+    /** List tool IDs */
+    ids: operation<object, ToolIDs>("GET", "/experimental/tool/ids"),
+  },
+  find: {
+    /** Find text */
+    text: operation<
+      { readonly pattern: string },
+      ReadonlyArray<{
+        readonly path: { readonly text: string }
+        readonly lines: { readonly text: string }
+        readonly line_number: number
+        readonly absolute_offset: number
+        readonly submatches: ReadonlyArray<{
+          readonly match: { readonly text: string }
+          readonly start: number
+          readonly end: number
+        }>
+      }>
+    >("GET", "/find"),
+    /** Find files */
+    files: operation<
+      {
+        readonly query: string
+        readonly dirs?: "true" | "false"
+        readonly type?: "file" | "directory"
+        readonly limit?: number
+      },
+      ReadonlyArray<string>
+    >("GET", "/find/file"),
+    /** Find symbols */
+    symbols: operation<{ readonly query: string }, ReadonlyArray<unknown>>("GET", "/find/symbol"),
+  },
+  file: {
+    /** Get file status */
+    status: operation<object, ReadonlyArray<unknown>>("GET", "/file/status"),
+    /** List files */
+    list: operation<{ readonly path: string }, ReadonlyArray<FileNode>>("GET", "/file"),
+    /** Read file */
+    read: operation<{ readonly path: string }, FileContent>("GET", "/file/content"),
+  },
+  instance: {
+    /** Dispose instance */
+    dispose: operation<object, boolean>("POST", "/instance/dispose"),
+  },
+  path: {
+    /** Get paths */
+    get: operation<object, Path>("GET", "/path"),
+  },
+  vcs: {
+    /** Get VCS info */
+    get: operation<object, VcsInfo>("GET", "/vcs"),
+    /** Get VCS status */
+    status: operation<object, ReadonlyArray<VcsFileStatus>>("GET", "/vcs/status"),
+    /** Get VCS diff */
+    diff: operation<{ readonly mode: "git" | "branch"; readonly context?: number }, ReadonlyArray<VcsFileDiff>>(
+      "GET",
+      "/vcs/diff",
+    ),
+    /** Get raw VCS diff */
+    diffRaw: operation<object, string>("GET", "/vcs/diff/raw"),
+    /** Apply VCS patch */
+    apply: operation<VcsApplyInput, VcsApplyResult>("POST", "/vcs/apply"),
+  },
+  command: {
+    /** List commands */
+    list: operation<object, ReadonlyArray<Command>>("GET", "/command"),
+  },
+  question: {
+    /** List pending questions */
+    list: operation<object, ReadonlyArray<QuestionRequest>>("GET", "/question"),
+    /** Reply to question request */
+    reply: operation<{ readonly requestID: string } & QuestionReply, boolean>("POST", "/question/{requestID}/reply"),
+    /** Reject question request */
+    reject: operation<{ readonly requestID: string }, boolean>("POST", "/question/{requestID}/reject"),
+  },
+  permission: {
+    /** List pending permissions */
+    list: operation<object, ReadonlyArray<PermissionRequest>>("GET", "/permission"),
+    /** Respond to permission request */
+    reply: operation<{ readonly requestID: string } & PermissionReplyBody, boolean>(
+      "POST",
+      "/permission/{requestID}/reply",
+    ),
+    /** Respond to permission */
+    respond: operation<
+      { readonly sessionID: string; readonly permissionID: string } & {
+        readonly response: "once" | "always" | "reject"
+      },
+      boolean
+    >("POST", "/session/{sessionID}/permissions/{permissionID}"),
+  },
+  session: {
+    /** List sessions */
+    list: operation<
+      {
+        readonly scope?: "project"
+        readonly path?: string
+        readonly roots?: boolean | "true" | "false"
+        readonly start?: number
+        readonly search?: string
+        readonly limit?: number
+      },
+      ReadonlyArray<Session>
+    >("GET", "/session"),
+    /** Create session */
+    create: operation<
+      {
+        readonly parentID?: string
+        readonly title?: string
+        readonly agent?: string
+        readonly model?: { readonly id: string; readonly providerID: string; readonly variant?: string }
+        readonly metadata?: Readonly<Record<string, unknown>>
+        readonly permission?: PermissionRuleset
+        readonly workspaceID?: string
+      },
+      Session
+    >("POST", "/session"),
+    /** Get session status */
+    status: operation<object, Readonly<Record<string, SessionStatus>>>("GET", "/session/status"),
+    /** Get session */
+    get: operation<{ readonly sessionID: string }, Session>("GET", "/session/{sessionID}"),
+    /** Delete session */
+    delete: operation<{ readonly sessionID: string }, boolean>("DELETE", "/session/{sessionID}"),
+    /** Update session */
+    update: operation<
+      { readonly sessionID: string } & {
+        readonly title?: string
+        readonly metadata?: Readonly<Record<string, unknown>>
+        readonly permission?: PermissionRuleset
+        readonly time?: { readonly archived?: number }
+      },
+      Session
+    >("PATCH", "/session/{sessionID}"),
+    /** Get session children */
+    children: operation<{ readonly sessionID: string }, ReadonlyArray<Session>>("GET", "/session/{sessionID}/children"),
+    /** Get session todos */
+    todo: operation<{ readonly sessionID: string }, ReadonlyArray<Todo>>("GET", "/session/{sessionID}/todo"),
+    /** Get message diff */
+    diff: operation<{ readonly sessionID: string; readonly messageID?: string }, ReadonlyArray<SnapshotFileDiff>>(
+      "GET",
+      "/session/{sessionID}/diff",
+    ),
+    /** Get session messages */
+    messages: operation<
+      { readonly sessionID: string; readonly limit?: number; readonly before?: string },
+      ReadonlyArray<{ readonly info: Message; readonly parts: ReadonlyArray<Part> }>
+    >("GET", "/session/{sessionID}/message"),
+    /** Send message */
+    prompt: operation<
+      { readonly sessionID: string } & {
+        readonly messageID?: string
+        readonly model?: { readonly providerID: string; readonly modelID: string }
+        readonly agent?: string
+        readonly noReply?: boolean
+        readonly toolChoice?: "required"
+        readonly tools?: Readonly<Record<string, boolean>>
+        readonly format?: OutputFormat
+        readonly system?: string
+        readonly variant?: string
+        readonly parts: ReadonlyArray<TextPartInput | FilePartInput | AgentPartInput | SubtaskPartInput>
+      },
+      { readonly info: AssistantMessage; readonly parts: ReadonlyArray<Part> }
+    >("POST", "/session/{sessionID}/message"),
+    /** Get message */
+    message: operation<
+      { readonly sessionID: string; readonly messageID: string },
+      { readonly info: Message; readonly parts: ReadonlyArray<Part> }
+    >("GET", "/session/{sessionID}/message/{messageID}"),
+    /** Delete message */
+    deleteMessage: operation<{ readonly sessionID: string; readonly messageID: string }, boolean>(
+      "DELETE",
+      "/session/{sessionID}/message/{messageID}",
+    ),
+    /** Fork session */
+    fork: operation<{ readonly sessionID: string } & { readonly messageID?: string }, Session>(
+      "POST",
+      "/session/{sessionID}/fork",
+    ),
+    /** Abort session */
+    abort: operation<{ readonly sessionID: string }, boolean>("POST", "/session/{sessionID}/abort"),
+    /** Initialize session */
+    init: operation<
+      { readonly sessionID: string } & {
+        readonly providerID: string
+        readonly modelID: string
+        readonly messageID: string
+      },
+      boolean
+    >("POST", "/session/{sessionID}/init"),
+    /** Share session */
+    share: operation<{ readonly sessionID: string }, Session>("POST", "/session/{sessionID}/share"),
+    /** Unshare session */
+    unshare: operation<{ readonly sessionID: string }, Session>("DELETE", "/session/{sessionID}/share"),
+    /** Summarize session */
+    summarize: operation<
+      { readonly sessionID: string } & {
+        readonly providerID: string
+        readonly modelID: string
+        readonly auto?: boolean
+      },
+      boolean
+    >("POST", "/session/{sessionID}/summarize"),
+    /** Send async message */
+    promptAsync: operation<
+      { readonly sessionID: string } & {
+        readonly messageID?: string
+        readonly model?: { readonly providerID: string; readonly modelID: string }
+        readonly agent?: string
+        readonly noReply?: boolean
+        readonly toolChoice?: "required"
+        readonly tools?: Readonly<Record<string, boolean>>
+        readonly format?: OutputFormat
+        readonly system?: string
+        readonly variant?: string
+        readonly parts: ReadonlyArray<TextPartInput | FilePartInput | AgentPartInput | SubtaskPartInput>
+      },
+      object
+    >("POST", "/session/{sessionID}/prompt_async"),
+    /** Send command */
+    command: operation<
+      { readonly sessionID: string } & {
+        readonly messageID?: string
+        readonly agent?: string
+        readonly model?: string
+        readonly arguments: string
+        readonly command: string
+        readonly variant?: string
+        readonly parts?: ReadonlyArray<FilePartInput>
+      },
+      { readonly info: AssistantMessage; readonly parts: ReadonlyArray<Part> }
+    >("POST", "/session/{sessionID}/command"),
+    /** Run shell command */
+    shell: operation<
+      { readonly sessionID: string } & {
+        readonly messageID?: string
+        readonly agent: string
+        readonly model?: { readonly providerID: string; readonly modelID: string }
+        readonly command: string
+      },
+      { readonly info: Message; readonly parts: ReadonlyArray<Part> }
+    >("POST", "/session/{sessionID}/shell"),
+    /** Revert message */
+    revert: operation<
+      { readonly sessionID: string } & { readonly messageID: string; readonly partID?: string },
+      Session
+    >("POST", "/session/{sessionID}/revert"),
+    /** Restore messages */
+    unrevert: operation<{ readonly sessionID: string }, Session>("POST", "/session/{sessionID}/unrevert"),
+  },
+  part: {
+    /** Delete part */
+    delete: operation<{ readonly sessionID: string; readonly messageID: string; readonly partID: string }, boolean>(
+      "DELETE",
+      "/session/{sessionID}/message/{messageID}/part/{partID}",
+    ),
+    /** Update part */
+    update: operation<{ readonly sessionID: string; readonly messageID: string; readonly partID: string } & Part, Part>(
+      "PATCH",
+      "/session/{sessionID}/message/{messageID}/part/{partID}",
+      [],
+      ["sessionID", "messageID"],
+    ),
+  },
+  v2: {
+    /** Check server health */
+    healthGet: operation<object, { readonly healthy: true }>("GET", "/api/health"),
   },
 } as const
 
-/** Answers with events for as long as it is followed. */
-export const eventOperation = operation<object, unknown>("GET", "/event")
+/** Endpoints that tell of events for as long as somebody listens. */
+export const streams = { global: { event: "/global/event" }, event: { subscribe: "/event" } } as const

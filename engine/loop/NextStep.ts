@@ -1,8 +1,6 @@
 /** Reads a conversation and says what the loop does next: answer, do what was asked for besides, make room, or end. */
 import { Context, Effect, Layer, type Scope } from "effect"
 import * as Database from "../foundation/database/Database.ts"
-import { MessageID } from "../foundation/identifier/MessageID.ts"
-import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import type { Model } from "../provider/ProviderV1.ts"
 import * as MessageV2 from "../session/MessageV2.ts"
@@ -13,7 +11,7 @@ import type { PromptOperations } from "../tool/PromptOperations.ts"
 import { assess, leftovers, type Situation } from "./assess.ts"
 import { prospects } from "./compaction/prospects.ts"
 import * as SessionCompaction from "./compaction/SessionCompaction.ts"
-import { messageTime } from "./messageTime.ts"
+import { emptyAnswer } from "./emptyAnswer.ts"
 import * as ModelStep from "./ModelStep.ts"
 import * as PromptChoices from "./PromptChoices.ts"
 import * as SessionReminders from "./SessionReminders.ts"
@@ -69,25 +67,6 @@ export const layer = Layer.effect(
     const modelStep = yield* ModelStep.Service
     const scope: Scope.Scope = yield* Effect.scope
 
-    const emptyAnswer = Effect.fnUntraced(function* (user: User, agent: string, model: Model) {
-      const { directory, worktree } = yield* InstanceState.context
-      return yield* sessions.updateMessage<Assistant>({
-        id: MessageID.ascending(),
-        parentID: user.id,
-        role: "assistant",
-        mode: agent,
-        agent,
-        variant: user.model.variant,
-        path: { cwd: directory, root: worktree },
-        cost: 0,
-        tokens: Session.EmptyTokens,
-        modelID: model.id,
-        providerID: model.providerID,
-        time: { created: messageTime() },
-        sessionID: user.sessionID,
-      })
-    })
-
     const doTask = ({ run, user, model, history }: Step, task: NonNullable<Situation["task"]>) => {
       const { session, promptOps } = run
       if (task.type === "subtask") {
@@ -110,13 +89,16 @@ export const layer = Layer.effect(
       const { run, user, model, history } = step
       const { session, toolChoice, promptOps } = run
       const agent = yield* choices.agent(session.id, user.agent)
+      const { variant } = user.model
       const input: ModelStep.Input = {
         session: withTurnRules(session, user),
         user,
         agent,
         model,
         history: yield* reminders.apply({ messages: history, agent, session }),
-        answer: yield* emptyAnswer(user, agent.name, model),
+        answer: yield* sessions.updateMessage(
+          yield* emptyAnswer(user, agent.name, { providerID: model.providerID, modelID: model.id, variant }),
+        ),
         step: run.step,
         toolChoice,
         compaction,

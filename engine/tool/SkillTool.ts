@@ -1,15 +1,12 @@
-import { basename, dirname, isAbsolute, relative, sep } from "node:path"
+import { dirname, isAbsolute, join } from "node:path"
 import { Effect, Schema } from "effect"
+import * as Ripgrep from "../file/ripgrep/Ripgrep.ts"
 import * as Skill from "../file/skill/Skill.ts"
-import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import { text } from "../prompt/text.ts"
 import * as Tool from "./Tool.ts"
 
 /** Enough for the model to see what kind of files a skill brings. */
 const mostFiles = 10
-
-const isExtra = (directory: string) => (file: string) =>
-  basename(file) !== "SKILL.md" && !relative(directory, file).split(sep).includes(".git")
 
 /** A skill as a model reads it. */
 export const toModelOutput = ({ name, content, location }: Skill.Info, files: ReadonlyArray<string>): string =>
@@ -33,14 +30,14 @@ export const SkillTool = Tool.define(
   "skill",
   Effect.gen(function* () {
     const skills = yield* Skill.Service
-    const { glob } = yield* FSUtil.Service
+    const ripgrep = yield* Ripgrep.Service
 
     /** The skill that comes with the engine lies in no folder. */
-    const filesOf = Effect.fnUntraced(function* ({ location }: Skill.Info) {
+    const filesOf = Effect.fnUntraced(function* ({ location }: Skill.Info, signal: AbortSignal) {
       if (!isAbsolute(location)) return []
-      const directory = dirname(location)
-      const files = yield* glob("**/*", { cwd: directory, absolute: true, dot: true, include: "file" })
-      return files.filter(isExtra(directory)).slice(0, mostFiles)
+      const cwd = dirname(location)
+      const found = yield* ripgrep.find({ cwd, pattern: "!**/SKILL.md", hidden: true, limit: mostFiles, signal })
+      return found.map(({ path }) => join(cwd, path))
     })
 
     return Tool.info({
@@ -48,12 +45,12 @@ export const SkillTool = Tool.define(
       parameters: Schema.Struct({
         name: Schema.String.annotate({ description: "The name of the skill from available_skills" }),
       }),
-      execute: Effect.fnUntraced(function* ({ name }, { ask }) {
+      execute: Effect.fnUntraced(function* ({ name }, { ask, abort }) {
         const skill = yield* skills.require(name)
         yield* ask({ permission: "skill", patterns: [name], always: [name], metadata: {} })
         return {
           title: `Loaded skill: ${name}`,
-          output: toModelOutput(skill, yield* filesOf(skill)),
+          output: toModelOutput(skill, yield* filesOf(skill, abort)),
           metadata: { name, dir: dirname(skill.location) },
         }
       }),

@@ -55,6 +55,17 @@ class Completeness(unittest.TestCase):
             )
         self.assertIn('the chart "it" is missing', self.missing("<text>a b</text>", chart([1, 2])))
 
+    def test_a_ground_below_one_of_two_lines_hides_no_data(self):
+        lines = "".join(
+            f'<polyline points="100,{a} 200,{b} 300,{c}" fill="{fill}" stroke="#{color}"/>'
+            for a, b, c, fill, color in ((250, 200, 150, "none", "FF0000"), (280, 260, 240, "#EEEEEE", "0000FF"))
+        )
+        names = "".join(f'<text x="{100 * at}" y="320" text-anchor="middle">{at}</text>' for at in (1, 2, 3))
+        series = [{"name": "a", "values": [5, 10, 15]}, {"name": "b", "values": [2, 4, 6]}]
+        data = json.dumps({"type": "line", "categories": ["1", "2", "3"], "series": series})
+        drawn = f'<g id="it" data-pptx-replace-with="chart"><metadata>{data}</metadata>{lines}{names}</g>'
+        self.assertEqual(self.missing(drawn, drawn), [])
+
     def test_no_axis_ends_before_a_value(self):
         # The labels on the page leave no room for a whole step above the value, so the axis has a limit.
         ticks = "".join(

@@ -1,5 +1,7 @@
 import os
 import re
+import select
+import signal
 import tempfile
 import unittest
 import zlib
@@ -112,6 +114,19 @@ class HostilePages(unittest.TestCase):
             endless = "a" * 99
             code = run_apart(lambda: run(lambda _: re.match("(a+)+!", endless), 0.5), errors=errors.fileno())
             self.assertEqual((code, os.pread(errors.fileno(), 999, 0)), (FAILURE, b"the work takes too long\n"))
+
+    def test_end_also_when_nobody_waits_for_them_any_more(self):
+        from dazlib.command import run
+
+        def work(_) -> int:
+            os.kill(os.getppid(), signal.SIGKILL)
+            return bool(re.match("(a+)+!", "a" * 99))
+
+        alive, held = os.pipe()
+        self.assertEqual(run_apart(lambda: run(work, 0.5)), -signal.SIGKILL)
+        os.close(held)
+        self.assertEqual(select.select([alive], [], [], 30)[0], [alive])
+        os.close(alive)
 
     def test_may_paint_lines_with_patterns_and_blur_beyond_measure(self):
         pattern = '<pattern id="p" width="{}" height="40" patternUnits="{}"><rect width="9" height="9"/></pattern>'

@@ -5,6 +5,8 @@ import zipfile
 
 from lxml import etree
 
+from dazlib.native.axis_limits import Reach, settle_limits
+from dazlib.native.chart import Axis
 from dazlib.native.number_text import formatted
 
 from .deck import NAMES, Deck
@@ -113,6 +115,13 @@ class Charts(unittest.TestCase):
                 deck = deck_of(self, drawing)
                 self.assertEqual(part(deck).xpath("(//c:valAx)[last()]//c:max", namespaces=NAMES), [])
                 self.assertEqual(deck.paragraphs(), [])
+
+    def test_an_axis_ends_at_zero_also_where_fractions_are_inexact(self):
+        for step, low in ((1.0, None), (0.1, 0.0), (1.2, 0.0)):
+            with self.subTest(step=step):
+                axis, drawn = Axis(step=step), Reach(0.0, round(3 * step, 6))
+                settle_limits(axis, drawn, values=drawn, room=drawn)
+                self.assertEqual((axis.low, axis.high), (low, drawn.high))
 
     def test_a_line_may_begin_on_its_axis(self):
         deck = deck_of(self, line_chart([12, 30, 20, 35]))
@@ -292,6 +301,23 @@ class Charts(unittest.TestCase):
         points = deck.part("ppt/charts/chart1.xml").findall(".//c:dPt/c:spPr", NAMES)
         self.assertEqual([deck.colors(point)[0] for point in points], ["00AA00", "CCCCCC"])
         self.assertEqual(deck.paragraphs(), ["75%"])
+
+    def test_names_of_slices_are_no_values(self):
+        slices = "".join(
+            f'<path d="M300 250L{start}A100 100 0 0 1 {end}Z" fill="{color}"/>'
+            for start, end, color in (
+                ("300 150", "400 250", "#111111"),
+                ("400 250", "300 350", "#222222"),
+                ("300 350", "200 250", "#333333"),
+                ("200 250", "300 150", "#444444"),
+            )
+        )
+        names = '<text x="380" y="180">Q1</text><text x="380" y="335">Q2</text><text x="220" y="335">2.1</text>'
+        data = {"type": "pie", "categories": ["Q1", "Q2", "Q3", "Q4"], "series": [{"values": [2.1, 2.1, 2.1, 2.1]}]}
+        deck = deck_of(self, marked("chart", data, slices + names))
+        self.assertLessEqual({"Q1", "Q2"}, set(deck.paragraphs()))
+        formats = part(deck).xpath("//c:dLbl/c:numFmt/@formatCode", namespaces=NAMES)
+        self.assertEqual(formats, ["0.0"])
 
     def test_a_drawing_that_does_not_show_the_values_still_lends_its_look_and_headings(self):
         bars = "".join(

@@ -35,6 +35,8 @@ class Lists(unittest.TestCase):
         for marks, names in (
             ("••", ("•", "•")),
             (("- ", "- "), ("-", "-")),
+            ("・・", ("・", "・")),
+            (("— ", "— "), ("—", "—")),
             (("1. ", "2. "), ("arabicPeriod",) * 2),
             (("（1）", "（2）"), ("arabicParenBoth",) * 2),
             (("① ", "② "), ("circleNumDbPlain",) * 2),

@@ -59,6 +59,23 @@ class FinalCheck(unittest.TestCase):
             self.assertEqual(len(pages), found["count"])
             self.assertEqual([f"0{page}_content.svg" for page in pages], [issue["file"] for issue in found["issues"]])
 
+    def test_a_page_that_can_not_be_opened_is_an_error_of_that_page(self):
+        project = Project(self, sound_page(), sound_page())
+
+        def guarded(path, *how):
+            if path.name.startswith("02"):
+                raise PermissionError(13, "Permission denied", str(path))
+            return open(path, *how)
+
+        # The right to read is no hindrance for those who may do everything, as tests often run.
+        with patch("dazlib.roster.open", guarded, create=True):
+            result, report = check_project(project)
+            export = project.export()
+        issue, = report["categories"]["blocking"]["issues"]
+        self.assertEqual((1, "02_content.svg"), (result.returncode, issue["file"]))
+        self.assertEqual({"total": 2, "errors": 1, "warnings": 0}, report["summary"])
+        self.assertEqual((2, "02_content.svg: the file can't be opened\n"), (export.returncode, export.stderr))
+
     def test_a_project_without_pages_has_one_error_that_names_no_page(self):
         project = Project(self)
         (project.path / "svg_output").mkdir(parents=True)

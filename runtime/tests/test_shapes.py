@@ -132,6 +132,14 @@ class Shapes(unittest.TestCase):
         self.assertEqual(deck.find("//p:sp/p:nvSpPr/p:cNvPr/@name"), ["in", "cut"])
         self.assertEqual(len(deck.named("cut").findall(".//a:custGeom", NAMES)), 1)
 
+    def test_references_to_things_of_another_kind_hide_nothing(self):
+        for name in ("clip-path", "mask", "filter", "marker-end"):
+            with self.subTest(name):
+                deck = deck_of(
+                    self, f'<rect id="other" width="9" height="9"/><path id="it" d="M90 90h50v50z" {name}="url(#other)"/>'
+                )
+                self.assertEqual(deck.find("//p:cNvPr[@id>1]/@name"), ["other", "it"])
+
     def test_paths_are_filled_by_the_rule_that_the_page_names(self):
         nested = '<path d="M0 0H90V90H0ZM20 20H60V60H20Z" fill-rule="{}"/>'
         self.assertEqual(len(deck_of(self, nested.format("evenodd")).find("//a:moveTo")), 2)

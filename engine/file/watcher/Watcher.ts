@@ -5,7 +5,6 @@
 import type { SubscribeCallback } from "@parcel/watcher"
 import { Context, Effect, FiberSet, Layer } from "effect"
 import { isAbsolute, relative } from "node:path"
-import * as Config from "../../config/Config.ts"
 import { Flag } from "../../foundation/environment/Flag.ts"
 import * as EventV2 from "../../foundation/event/EventV2.ts"
 import * as Location from "../../foundation/event/Location.ts"
@@ -13,7 +12,7 @@ import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import { makeLocationNode } from "../../foundation/service/Node.ts"
 import * as GitV2 from "../../git/GitV2.ts"
 import * as FileEvent from "../FileEvent.ts"
-import { locationConfig } from "../locationConfig.ts"
+import * as LocationConfig from "../LocationConfig.ts"
 import * as Ignore from "./Ignore.ts"
 import { getBackend, nativeWatcher } from "./nativeWatcher.ts"
 import * as Protected from "./Protected.ts"
@@ -60,7 +59,8 @@ const gitDirectory = Effect.fnUntraced(function* (directory: string, ignored: Re
 })
 
 const watch = Effect.gen(function* () {
-  const { directory, vcs } = yield* Location.Service
+  const location = yield* Location.Service
+  const { directory, vcs } = location
   const { platform } = process
   if (yield* Flag.TESSARET_EXPERIMENTAL_DISABLE_FILEWATCHER) return
   const backend = getBackend(platform)
@@ -73,7 +73,7 @@ const watch = Effect.gen(function* () {
   const subscribe = (place: { readonly directory: string; readonly ignore: ReadonlyArray<string> }) =>
     Effect.forkScoped(subscribeToChanges(native, { ...place, backend, onChange }))
 
-  const ignored = (yield* locationConfig).watcher?.ignore ?? []
+  const ignored = (yield* LocationConfig.use.get(location)).watcher?.ignore ?? []
   if (vcs && (yield* Flag.TESSARET_EXPERIMENTAL_FILEWATCHER))
     yield* subscribe({ directory, ignore: [...Ignore.PATTERNS, ...ignored, ...protecteds(directory)] })
   const git = vcs?.type === "git" ? yield* gitDirectory(directory, ignored) : undefined
@@ -92,5 +92,5 @@ export const layer = Layer.effect(
 export const node = makeLocationNode({
   service: Service,
   layer,
-  deps: [FSUtil.node, Location.node, Config.node, GitV2.node, EventV2.node],
+  deps: [FSUtil.node, Location.node, LocationConfig.node, GitV2.node, EventV2.node],
 })

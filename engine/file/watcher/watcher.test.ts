@@ -1,5 +1,5 @@
 import { assert, describe, it } from "@effect/vitest"
-import { Effect, Fiber, Layer } from "effect"
+import { Effect, Fiber, Layer, Logger } from "effect"
 import { TestClock } from "effect/testing"
 import { rmSync } from "node:fs"
 import { join, relative } from "node:path"
@@ -52,10 +52,11 @@ const watching = Effect.fnUntraced(function* (folder: Folder) {
 })
 
 describe("the watcher", () => {
-  it.effect("tells of new, changed and deleted files, and not of what is ignored", () =>
+  it.live("tells of new, changed and deleted files, and not of what is ignored", () =>
     Effect.gen(function* () {
       yield* withFlags(everything)
       const folder = yield* openRepository({
+        "src/a.ts": "",
         "a.txt": "a",
         "tessaret.json": `{ "watcher": { "ignore": ["private"] } }`,
       })
@@ -74,7 +75,7 @@ describe("the watcher", () => {
     }),
   )
 
-  it.effect("follows only HEAD unless it is asked for more", () =>
+  it.live("follows only HEAD unless it is asked for more", () =>
     Effect.gen(function* () {
       const folder = yield* openRepository({ "a.txt": "a" })
       const { heard, isReady } = yield* watching(folder)
@@ -86,7 +87,7 @@ describe("the watcher", () => {
     }),
   )
 
-  it.effect("outlives the folder that it watches", () =>
+  it.live("outlives the folder that it watches", () =>
     Effect.gen(function* () {
       yield* withFlags(everything)
       const folder = yield* openRepository({ "a/b.txt": "a" })
@@ -103,7 +104,7 @@ describe("the watcher", () => {
     ["if the user ignores git", openRepository({ "tessaret.json": `{ "watcher": { "ignore": [".git"] } }` }), {}],
     ["if the configuration can't be read", openRepository({ "tessaret.json": "{ nonsense" }), everything],
   ] as const
-  it.effect.each(silent)("is silent %s", ([, open, flags]) =>
+  it.live.each(silent)("is silent %s", ([, open, flags]) =>
     Effect.gen(function* () {
       yield* withFlags(flags)
       const folder = yield* open
@@ -116,7 +117,7 @@ describe("the watcher", () => {
     }),
   )
 
-  it.effect("has each switch of branches told once in an open directory", () =>
+  it.live("has each switch of branches told once in an open directory", () =>
     Effect.gen(function* () {
       const folder = yield* openRepository()
       folder.git("branch", "next")
@@ -145,7 +146,7 @@ describe("the watcher", () => {
           ["now on next", "now on main"],
         )
       }).pipe(Effect.provide(engineServices([InstanceStore.node, Vcs.node, EventV2.node])))
-    }),
+    }).pipe(Effect.provide(Logger.layer([]))),
   )
 })
 

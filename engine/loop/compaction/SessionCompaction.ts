@@ -22,6 +22,7 @@ import type { Assistant, User, WithParts } from "../../session/record/Message.ts
 import type { CompactionPart } from "../../session/record/Part.ts"
 import type { Tokens } from "../../session/record/Tokens.ts"
 import * as Session from "../../session/Session.ts"
+import { emptyAnswer } from "../emptyAnswer.ts"
 import { inTurn } from "../inTurn.ts"
 import { messageTime } from "../messageTime.ts"
 import * as SessionProcessor from "../processor/SessionProcessor.ts"
@@ -110,27 +111,10 @@ export const layer = Layer.effect(
       return [...conversation, { role: "user" as const, content: [{ type: "text" as const, text }] }]
     })
 
-    const emptySummary = Effect.fnUntraced(function* (
-      { id, sessionID, model: { variant } }: User,
-      model: Provider.Model,
-    ) {
-      const { directory, worktree } = yield* InstanceState.context
-      return yield* sessions.updateMessage<Assistant>({
-        id: MessageID.ascending(),
-        role: "assistant",
-        parentID: id,
-        sessionID,
-        mode: "compaction",
-        agent: "compaction",
-        variant,
-        summary: true,
-        path: { cwd: directory, root: worktree },
-        cost: 0,
-        tokens: Session.EmptyTokens,
-        modelID: model.id,
-        providerID: model.providerID,
-        time: { created: messageTime() },
-      })
+    const emptySummary = Effect.fnUntraced(function* (user: User, { providerID, id: modelID }: Provider.Model) {
+      const { variant } = user.model
+      const answer = yield* emptyAnswer(user, "compaction", { providerID, modelID, variant })
+      return yield* sessions.updateMessage<Assistant>({ ...answer, summary: true })
     })
 
     const giveUp = Effect.fnUntraced(function* (summary: Assistant, { replay }: Plan) {

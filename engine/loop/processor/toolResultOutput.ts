@@ -9,7 +9,7 @@ const isFile = Schema.is(FilePart)
 const recordOr = <A>(value: unknown, other: A) =>
   Predicate.isObject(value) && !Array.isArray(value) ? (value as Readonly<Record<string, unknown>>) : other
 
-export const toolResultOutput = ({ name, result }: EventOf<"toolResult">): ToolOutput => {
+export const toolResultOutput = ({ name, result }: Pick<EventOf<"toolResult">, "name" | "result">): ToolOutput => {
   const { value } = result
   const { title, metadata, output, attachments } = recordOr(value, {} as Readonly<Record<string, unknown>>)
   if (typeof output === "string") {

@@ -12,6 +12,7 @@ import type { WithParts } from "../../session/record/Message.ts"
 import type { SessionInfo } from "../../session/record/SessionInfo.ts"
 import type * as Tool from "../../tool/Tool.ts"
 import type * as SessionProcessor from "../processor/SessionProcessor.ts"
+import { toolResultOutput } from "../processor/toolResultOutput.ts"
 import { paced } from "./paced.ts"
 
 /** One step of the loop, as its tools see it. */
@@ -98,7 +99,8 @@ export const make = Effect.fnUntraced(function* (turn: Turn, { plugins, permissi
           yield* plugins.trigger("tool.execute.before", call, { args })
           const result = yield* Effect.ensuring(run(args, context), progress.flush)
           yield* plugins.trigger("tool.execute.after", { ...call, args }, result)
-          const output = yield* finish(result)
+          // Plugins can give anything, and what isn't valid can't be stored.
+          const output = toolResultOutput({ name: tool, result: { type: "json", value: yield* finish(result) } })
           // Here rather than when the stream reports it: nobody may read the stream any more.
           yield* processor.completeToolCall(options.toolCallId, output)
           return output

@@ -421,6 +421,20 @@ describe("differences", () => {
     },
   )
 
+  live("belong to their own files, though a folder of ignored ones took the place of a file", ({ repository }) =>
+    Effect.gen(function* () {
+      const { track, diffFull } = yield* Snapshot.Service
+      const before = (yield* track())!
+      rmSync(repository.path("a.txt"))
+      repository.write({ "a.txt/build.log": "log\n", "b.txt": "new\n" })
+      const after = (yield* track())!
+      repository.write({ ".gitignore": "*.log\n" })
+      const [, other, ...more] = yield* diffFull(before, after)
+      assert.match(other?.patch ?? "", /\n\+new\n$/)
+      assert.deepStrictEqual(more, [])
+    }),
+  )
+
   live("to the files on the disk cover the whole working tree", ({ repository: { write, root, git } }) =>
     Effect.gen(function* () {
       const { track, diff } = yield* Snapshot.Service

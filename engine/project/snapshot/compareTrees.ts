@@ -2,6 +2,7 @@
 import { Array, Effect } from "effect"
 import { emptyPatch } from "../../git/emptyPatch.ts"
 import type { FileChange, FileDiff } from "../../git/FileDiff.ts"
+import { nameInPatch } from "../../git/nameInPatch.ts"
 import { PATCH_CONTEXT_LINES, patchOptions } from "../../git/patchOptions.ts"
 import { nulSeparated } from "../../git/runGit.ts"
 import { headerAndHunks, splitPatch } from "../../git/splitPatch.ts"
@@ -73,7 +74,14 @@ export const compareTrees = Effect.fnUntraced(function* (repository: SnapshotRep
         batch.map(({ file }) => file),
         repository.worktree,
       ),
-      ({ stdout }) => patchRows(batch, splitPatch(stdout.toString("utf8"))),
+      // What was a file can be a folder now: its name then brings the ignored files in there along.
+      ({ stdout }) => {
+        const patches = splitPatch(stdout.toString("utf8"))
+        return patchRows(
+          batch,
+          patches.filter((patch) => !ignored.has(nameInPatch(patch) ?? "") || true),
+        )
+      },
     ),
   )
   return batches.flat()

@@ -14,7 +14,13 @@ export const isPluginTool = (value: unknown): value is PluginTool =>
 /** A plugin gives a text, or a result in which everything but the output may be missing. */
 const resultOf = (answer: unknown): Tool.Result => {
   const given = (typeof answer === "string" ? { output: answer } : answer) as Partial<Tool.Result> | undefined
-  return { title: "", metadata: {}, ...given, output: String(given?.output ?? "") }
+  const { title, metadata, output, attachments } = given ?? {}
+  return {
+    title: title ?? "",
+    metadata: metadata ?? {},
+    output: String(output ?? ""),
+    ...(attachments && { attachments }),
+  }
 }
 
 /** What plugins know of a call. They wait for promises. */

@@ -45,7 +45,8 @@ def run(main: Callable[[Sequence[str]], int], longest_seconds: float = 150.0) ->
     except SystemExit as end:
         code = end.code if isinstance(end.code, int) else SUCCESS
     except OSError as error:
-        code = _end_with(f"{error.strerror or type(error).__name__}: {os.path.basename(str(error.filename or ''))}")
+        name = os.path.basename(str(error.filename or ""))
+        code = _end_with(": ".join(filter(None, (error.strerror or type(error).__name__, name))))
     except BaseException as error:
         code = _end_with(f"internal fault: {type(error).__name__} in {_place(error)}")
     # Skips the interpreter's own farewell, which frees a large deck piece by piece.

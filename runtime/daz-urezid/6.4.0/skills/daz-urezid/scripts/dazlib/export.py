@@ -59,7 +59,7 @@ def canvas_of(documents: Sequence[Document]) -> Canvas:
 
 def _read(page: Page) -> Document:
     try:
-        return Document(page.data)
+        return page.document()
     except UnreadablePage as error:
         raise Failure(f"{page.name}: {error}") from error
 

@@ -10,10 +10,10 @@ from typing import NamedTuple
 
 PLAIN = "•▪‣◦⁃"
 """These begin an item wherever they stand; all other marks need a second one beside them."""
-OTHERS = "●○■□◆◇▶►➤➢✓✔✗✘★☆→»·∙"
+OTHERS = "●○■□◆◇❖▶▸▹►➤➢➔➜✓✔✗✘★☆✦→»›·∙・"
 CHECKS = "✓✔✗✘"
 """These belong to one list in any mixture."""
-DASHES = "-–−+*"
+DASHES = "-–—−+*"
 CIRCLED = "①②③④⑤⑥⑦⑧⑨⑩"
 
 _bullet = re.compile(rf"\s*(?:([{PLAIN}{OTHERS}])\s*|([{re.escape(DASHES)}])\s+)(?=\S)").match

@@ -6,7 +6,7 @@ from pathlib import Path
 from typing import NamedTuple
 
 from .command import Failure
-from .svg.document import MAX_BYTES
+from .svg.document import MAX_BYTES, Document, UnreadablePage
 
 PAGE_FOLDER = "svg_output"
 PAGE_NAME = re.compile(r"(\d+)_[a-z]+\.svg", re.ASCII)
@@ -18,18 +18,28 @@ class Page(NamedTuple):
     """The page, or for an oversized one its beginning: one byte more than a reader of pages accepts."""
     sha256: str
     """Of the whole file."""
+    is_locked: bool = False
+    """Whether the computer refuses to open the file, so that nothing is known of it."""
 
     @property
     def stem(self) -> str:
         return self.name.removesuffix(".svg")
 
+    def document(self) -> Document:
+        if self.is_locked:
+            raise UnreadablePage("the file can't be opened")
+        return Document(self.data)
+
 
 def read_page(path: Path) -> Page:
     digest, data = hashlib.sha256(), b""
-    with open(path, "rb") as file:
-        while block := file.read(1 << 20):
-            digest.update(block)
-            data += block[: MAX_BYTES + 1 - len(data)]
+    try:
+        with open(path, "rb") as file:
+            while block := file.read(1 << 20):
+                digest.update(block)
+                data += block[: MAX_BYTES + 1 - len(data)]
+    except PermissionError:
+        return Page(path.name, b"", digest.hexdigest(), is_locked=True)
     return Page(path.name, data, digest.hexdigest())
 
 

@@ -34,6 +34,9 @@ def _go_on_in_a_copy(seconds: float, code: int) -> None:
     worker = os.fork()
     if worker == 0:
         os.close(ended)
+        # If somebody ends only the waiting process, the system still ends this one.
+        signal.signal(signal.SIGALRM, signal.SIG_DFL)
+        signal.setitimer(signal.ITIMER_REAL, seconds + 1)
         return
     os.close(lives)
     in_time = bool(select.select([ended], [], [], seconds)[0])

@@ -51,11 +51,14 @@ class WrittenChart:
     def __init__(self, part: etree._Element) -> None:
         self._part = part
         # A line with a ground below it is there twice, both times with the same cells.
-        cells = {
-            "".join(series.xpath("(c:val | c:yVal)//c:f/text()", namespaces=NAMES)): series
-            for series in self._find("//c:ser")
-        }
-        self._series = list(cells.values())
+        cells: dict[str, etree._Element] = {}
+        places: dict[str, int] = {}
+        for series in self._find("//c:ser"):
+            cell = "".join(series.xpath("(c:val | c:yVal)//c:f/text()", namespaces=NAMES))
+            cells[cell] = series
+            place = int(series.find("c:order", NAMES).get("val"))
+            places[cell] = min(place, places.get(cell, place))
+        self._series = [cells[cell] for cell in sorted(cells, key=places.get)]
 
     def _find(self, path: str) -> list:
         return self._part.xpath(path, namespaces=NAMES)

@@ -126,9 +126,9 @@ class _Drawer:
         is_image = local_name(element) == "image"
         target = shape.box if shape else image_box(style, self._page, (1, 1)) if is_image else self._page
         try:
-            if (cover := self._document.referenced(style.get("clip-path"))) is not None:
+            if (cover := self._document.referenced(style.get("clip-path"), "clipPath")) is not None:
                 seen = clip.both(seen, clip.region(self._document, cover, target, matrix))
-            if (cover := self._document.referenced(style.get("mask"))) is not None:
+            if (cover := self._document.referenced(style.get("mask"), "mask")) is not None:
                 self._approximate(element, "the mask is drawn without its softer parts")
                 units = cover.get("maskContentUnits") == "objectBoundingBox"
                 mask = read_mask(self._drawn_alone(cover, matrix @ unit_box(target) if units else matrix))
@@ -262,7 +262,7 @@ class _Drawer:
         if not any(here.style.get(place) for place in PLACES):
             return {}
         width = here.style.length("stroke-width") or 1.0
-        found = ((place, self._document.referenced(here.style.get(place))) for place in PLACES)
+        found = ((place, self._document.referenced(here.style.get(place), "marker")) for place in PLACES)
         return {
             place: Marker(self._document, element, width, here.matrix.scale)
             for place, element in found

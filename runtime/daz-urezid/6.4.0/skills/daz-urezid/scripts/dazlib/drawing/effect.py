@@ -20,7 +20,7 @@ def effects(document: Document, style: Style, matrix: Matrix) -> tuple[tuple[Eff
     written = style.get("filter")
     if not written or written == "none":
         return (), True
-    element = document.referenced(written)
+    element = document.referenced(written, "filter")
     if element is None:
         return _css_effects(written, matrix)
     steps = [step for step in element.iter("{*}*") if step is not element]

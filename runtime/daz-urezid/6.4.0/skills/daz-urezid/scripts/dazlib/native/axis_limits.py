@@ -34,7 +34,9 @@ def settle_limits(axis: Axis, drawn: Reach, values: Reach, room: Reach, of_place
     is_seen = bool(axis.step)
     step = axis.step = axis.step or _fine_step(Reach(min(drawn.low, values.low), max(drawn.high, values.high)))
     if not is_seen:
-        drawn = drawn._replace(low=_rounded(math.floor(drawn.low / step + 1e-6) * step))
+        nearest = _rounded(round(drawn.low / step) * step)
+        whole = nearest if nearest <= values.low else _rounded(math.floor(drawn.low / step + 1e-6) * step)
+        drawn = drawn._replace(low=whole)
     is_whole = "%" in axis.number_format and drawn.high in (1, 100) and values.high <= drawn.high
     # Nothing is more than the whole.
     own = None if is_whole else _automatic(values, step)
@@ -51,7 +53,8 @@ def settle_limits(axis: Axis, drawn: Reach, values: Reach, room: Reach, of_place
     high = high if high > low else low + step
     # An odd end shifts the steps of programs that may choose the other.
     is_even = all(is_free or _is_whole(end / step) for end, is_free in ((low, low_is_free), (high, high_is_free)))
-    axis.low = None if low_is_free and is_even else low
+    is_met = high_is_free or _is_met(low, high, step)
+    axis.low = None if low_is_free and is_even and is_met else low
     axis.high = None if high_is_free and is_even else high
     return Reach(low, high)
 
@@ -85,6 +88,12 @@ def _automatic(values: Reach, step: float) -> float | None:
 
 def _rounded(value: float) -> float:
     return float(f"{value:.12g}")
+
+
+def _is_met(low: float, high: float, step: float) -> bool:
+    """Whether steps from the top meet the foot exactly: where they miss it by a trace, LibreOffice adds an empty one."""
+    steps = (high - low) / step
+    return steps.is_integer() and high - steps * step == low
 
 
 def _is_whole(number: float) -> bool:

@@ -6,6 +6,7 @@ from ..drawing.items import TextBox
 from .chart import Chart, ValueLabel
 from .chart_drawing import ChartDrawing, font_of
 from .number_text import PLAIN, UNITS, format_of, written_number
+from .payload import squeezed
 
 GAP = 12.0
 """Between the rim and the middle of a label beside it."""
@@ -38,7 +39,11 @@ def _labels_at(chart: Chart, drawing: ChartDrawing, distance: float) -> dict[int
     x, y = chart.plot.center
     labels: dict[int, tuple[TextBox, ValueLabel]] = {}
     wedges = _wedges(chart)
+    names = {squeezed(str(category)) for category in chart.data.categories}
     for text in drawing.texts:
+        if squeezed(text.text) in names:
+            # "Q2" beside a value of 2.1 is no number.
+            continue
         number = written_number(text.text)
         dx, dy = text.ink.center[0] - x, text.ink.center[1] - y
         if not number or abs(math.hypot(dx, dy) - distance) > FARTHEST:

@@ -6,7 +6,7 @@ from ..drawing.draw import draw_page
 from ..drawing.media import Pictures
 from ..issue import Issue
 from ..roster import Page
-from ..svg.document import Document, UnreadablePage
+from ..svg.document import UnreadablePage
 from .approximations import draws_as_written
 from .bounds import covers_content, declares_bounds
 from .contrast import is_legible
@@ -57,7 +57,7 @@ def _first_different(issues: Iterable[Issue]) -> list[Issue]:
 def check_file(page: Page, pictures: Pictures, canvas: Canvas) -> list[Issue]:
     """All issues of a page file, which may hold anything."""
     try:
-        document = Document(page.data)
+        document = page.document()
         return check_page(CheckedPage(page.name, document, draw_page(document, pictures, canvas), canvas))
     except UnreadablePage as error:
         return [Issue(f"SVG is not well-formed: {reason(error, page.data)}", SCOPE, blocking=True, file=page.name)]

@@ -103,10 +103,11 @@ class Document:
             declared |= normal | inline | urgent | urgent_inline
         return parent.child(declared)
 
-    def referenced(self, value: str | None) -> Element | None:
-        """The element behind `url(#id)`."""
+    def referenced(self, value: str | None, *kinds: str) -> Element | None:
+        """The element behind `url(#id)`. Browsers pass over one that isn't of the `kinds` that can stand there."""
         match = _reference.match(value) if value else None
-        return self.by_id.get(match[1]) if match else None
+        found = self.by_id.get(match[1]) if match else None
+        return found if found is None or not kinds or local_name(found) in kinds else None
 
     def linked(self, element: Element) -> Element | None:
         """The element of this page that `href` names."""

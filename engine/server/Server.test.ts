@@ -1,0 +1,130 @@
+import { expect, it } from "vitest"
+import { asks, silence, waitFor } from "../testing/answers.ts"
+import { openServer } from "./testing/openServer.ts"
+
+interface Heard {
+  readonly type: string
+  readonly properties: { readonly delta?: string; readonly sessionID?: string }
+}
+
+type Engine = Awaited<ReturnType<typeof openServer>>
+
+const follow = async (client: ReturnType<Engine["clientIn"]>) => {
+  const { stream } = await client.event.subscribe({}, { maxAttempts: 1 })
+  expect((await stream.next()).value).toMatchObject({ type: "server.connected" })
+  return stream as AsyncGenerator<Heard, void, undefined>
+}
+
+const create = async (client: ReturnType<Engine["clientIn"]>) =>
+  (await client.session.create({}, { throwOnError: true })).data!.id
+
+const say = (text: string) => ({ parts: [{ type: "text" as const, text }] })
+
+it("a client hears the answer while the model still speaks", async () => {
+  const gate = Promise.withResolvers<void>()
+  await using engine = await openServer([[asks("weather"), ["It is ", waitFor(gate.promise), "sunny."]]])
+  const client = engine.clientIn(engine.folder())
+  const sessionID = await create(client)
+  const events = await follow(client)
+  const { response } = await client.session.promptAsync({ sessionID, ...say("weather?") })
+  expect(response.status).toBe(204)
+
+  let text = ""
+  for await (const { type, properties } of events) {
+    text += properties.delta ?? ""
+    // The model goes on only when its first words have arrived here.
+    if (text === "It is ") gate.resolve()
+    if (type === "session.idle") break
+  }
+  expect(text).toBe("It is sunny.")
+  expect((await client.session.status()).data).toEqual({})
+})
+
+it("many sessions in several folders each get their own answer", async () => {
+  await using engine = await openServer([[() => true, ({ prompt }) => `You said ${prompt}`]])
+  const clients = Array.from({ length: 8 }, () => engine.clientIn(engine.folder()))
+  const sessions = await Promise.all(
+    Array.from({ length: 40 }, async (_, index) => {
+      const client = clients[index % clients.length]!
+      const sessionID = await create(client)
+      const { data } = await client.session.prompt({ sessionID, ...say(`number ${index}`) }, { throwOnError: true })
+      return data!.parts.flatMap((part) => (part.type === "text" ? [part.text] : []))
+    }),
+  )
+  expect(sessions).toEqual(Array.from({ length: 40 }, (_, index) => [`You said number ${index}`]))
+})
+
+it("a server that stops ends its event streams at once", async () => {
+  await using engine = await openServer()
+  const client = engine.clientIn(engine.folder())
+  const streams = await Promise.all(Array.from({ length: 10 }, () => follow(client)))
+  const start = performance.now()
+  await engine.listener.stop()
+  expect(performance.now() - start).toBeLessThan(900)
+  expect(await Promise.all(streams.map((stream) => stream.next()))).toEqual(Array(10).fill({ done: true }))
+  expect(engine.server.url()).toBeUndefined()
+})
+
+it("a server that stops waits for a turn, but not for ever", async () => {
+  await using engine = await openServer([[() => true, silence()]])
+  const client = engine.clientIn(engine.folder())
+  const sessionID = await create(client)
+  const answer = client.session.prompt({ sessionID, ...say("Hello") }).catch((error: unknown) => error)
+  const { outcome } = await engine.model.received(({ purpose }) => purpose === "turn")
+  await engine.listener.stop()
+  await answer
+  expect(await outcome).toBe("abandoned")
+})
+
+it("a port that is taken fails the start, unless any port will do", async () => {
+  await using engine = await openServer()
+  const { port } = engine.listener
+  await expect(engine.server.listen({ hostname: "127.0.0.1", port })).rejects.toMatchObject({ code: "EADDRINUSE" })
+
+  await using other = await engine.server.listen({ hostname: "127.0.0.1", port: 0 }).then((listener) => ({
+    listener,
+    [Symbol.asyncDispose]: () => listener.stop(),
+  }))
+  expect(other.listener.port).not.toBe(port)
+  await engine.listener.stop()
+  expect(engine.server.url()).toBe(other.listener.url)
+  expect((await fetch(new URL("/global/health", other.listener.url))).status).toBe(200)
+})
+
+it("requests inside the process meet the same sessions", async () => {
+  await using engine = await openServer([], { password: "secret" })
+  const { request } = engine.server.Default()
+  const directory = engine.folder({}, "a%20b ü")
+  const headers = {
+    authorization: `Basic ${Buffer.from("tessaret:secret").toString("base64")}`,
+    "x-tessaret-directory": encodeURIComponent(directory),
+  }
+  expect((await request("/session", { method: "POST" })).status).toBe(401)
+  const created = (await (await request("/session", { method: "POST", headers })).json()) as { readonly id: string }
+  expect(created).toMatchObject({ directory })
+  // The session's own directory counts, as it stands.
+  const found = await fetch(`${engine.baseUrl}/session/${created.id}?directory=/elsewhere`, { headers })
+  expect(await found.json()).toMatchObject({ id: created.id, directory })
+  expect((await fetch(`${engine.baseUrl}/session/${created.id}`)).status).toBe(401)
+})
+
+it("a changed configuration opens the directory anew", async () => {
+  await using engine = await openServer()
+  const directory = engine.folder()
+  const client = engine.clientIn(directory)
+  const events = await follow(client)
+  const headers = { "x-tessaret-directory": encodeURIComponent(directory), "content-type": "application/json" }
+  const change = JSON.stringify({ username: "Ada" })
+  const changed = await fetch(`${engine.baseUrl}/config`, { method: "PATCH", headers, body: change })
+  expect(await changed.text()).toBe(change)
+  let last: Heard | undefined
+  for await (const event of events) last = event
+  expect(last).toMatchObject({ type: "server.instance.disposed", properties: { directory } })
+  expect(await (await fetch(`${engine.baseUrl}/config`, { headers })).json()).toMatchObject({ username: "Ada" })
+})
+
+it("a configuration that can't be read says which file is at fault", async () => {
+  await using engine = await openServer()
+  const { error, response } = await engine.clientIn(engine.folder({ "tessaret.json": "{" })).session.create()
+  expect([response.status, error?.body]).toMatchObject([400, { name: "ConfigJsonError" }])
+})

@@ -1,0 +1,48 @@
+/** What the API refuses a request with: each error with its status, and with the fields that clients read. */
+import { Schema } from "effect"
+import { optionalOmitted } from "../../foundation/event/optionalOmitted.ts"
+
+const { String } = Schema
+
+export class InvalidRequestError extends Schema.TaggedError<InvalidRequestError>()(
+  "InvalidRequestError",
+  { message: String, kind: optionalOmitted(String), field: optionalOmitted(String) },
+  { httpApiStatus: 400 },
+) {}
+
+export class SessionBusyError extends Schema.TaggedError<SessionBusyError>()(
+  "SessionBusyError",
+  { sessionID: String, message: String },
+  { httpApiStatus: 409 },
+) {}
+
+export class QuestionNotFoundError extends Schema.TaggedError<QuestionNotFoundError>()(
+  "QuestionNotFoundError",
+  { requestID: String, message: String },
+  { httpApiStatus: 404 },
+) {}
+
+export class PermissionNotFoundError extends Schema.TaggedError<PermissionNotFoundError>()(
+  "PermissionNotFoundError",
+  { requestID: String, message: String },
+  { httpApiStatus: 404 },
+) {}
+
+/** Carries no tag: `{name: "NotFoundError", data: {message}}`. */
+export class ApiNotFoundError extends Schema.Error<ApiNotFoundError>("ApiNotFoundError")(
+  // @effect-diagnostics-next-line errorPayloadShadowsName:off
+  { name: Schema.tag("NotFoundError"), data: Schema.Struct({ message: String }) },
+  { httpApiStatus: 404 },
+) {}
+
+/** A patch doesn't fit the working tree, or there is none. */
+export class VcsApplyError extends Schema.Error<VcsApplyError>("VcsApplyError")(
+  {
+    name: Schema.tag("VcsApplyError"),
+    data: Schema.Struct({ message: String, reason: Schema.Literals(["non-git", "not-clean"]) }),
+  },
+  { httpApiStatus: 400 },
+) {}
+
+/** For stores that know their things by an identifier, and say so when one is missing. */
+export const notFound = ({ message }: { readonly message: string }) => new ApiNotFoundError({ data: { message } })

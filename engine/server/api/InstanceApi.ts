@@ -1,0 +1,14 @@
+import * as HttpApi from "effect/http-api/HttpApi"
+import { SchemaErrorMiddleware } from "../answer/schemaErrors.ts"
+import { ConfigGroup } from "./config/ConfigApi.ts"
+import { ExperimentalGroup } from "./experimental/ExperimentalApi.ts"
+import { FileGroup } from "./file/FileApi.ts"
+import { InstanceGroup } from "./instance/InstanceGroup.ts"
+import { PermissionGroup } from "./permission/PermissionApi.ts"
+import { QuestionGroup } from "./question/QuestionApi.ts"
+import { SessionGroup } from "./session/SessionApi.ts"
+
+/** Routes that run in the instance of a directory. */
+export class InstanceApi extends HttpApi.make("tessaret-instance")
+  .add(ConfigGroup, ExperimentalGroup, FileGroup, InstanceGroup, QuestionGroup, PermissionGroup, SessionGroup)
+  .middleware(SchemaErrorMiddleware) {}

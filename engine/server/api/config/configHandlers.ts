@@ -1,0 +1,27 @@
+import { Effect } from "effect"
+import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
+import * as Config from "../../../config/Config.ts"
+import * as InstanceStore from "../../../project/InstanceStore.ts"
+import * as Provider from "../../../provider/Provider.ts"
+import { markInstanceForDisposal } from "../../instance/afterResponse.ts"
+import { InstanceApi } from "../InstanceApi.ts"
+
+export const configHandlers = HttpApiBuilder.group(
+  InstanceApi,
+  "config",
+  Effect.fnUntraced(function* (handlers) {
+    const config = yield* Config.Service
+    const instances = yield* InstanceStore.Service
+    const providers = yield* Provider.Service
+
+    return handlers.handleAll({
+      get: Effect.fn("ConfigHttpApi.get")(() => config.get()),
+      update: Effect.fn("ConfigHttpApi.update")(function* ({ payload }) {
+        yield* config.update(payload)
+        yield* markInstanceForDisposal(instances)
+        return payload
+      }),
+      providers: Effect.fn("ConfigHttpApi.providers")(() => Effect.map(providers.list(), Provider.listConfigured)),
+    })
+  }),
+)

@@ -1,0 +1,72 @@
+import { Schema } from "effect"
+import * as HttpApiEndpoint from "effect/http-api/HttpApiEndpoint"
+import { BadRequest } from "effect/http-api/HttpApiError"
+import * as HttpApiGroup from "effect/http-api/HttpApiGroup"
+import * as OpenApi from "effect/http-api/OpenApi"
+import { SessionID } from "../../../foundation/identifier/SessionID.ts"
+import { GlobalInfo } from "../../../session/sessionInputs.ts"
+import { InstanceContextMiddleware } from "../../instance/InstanceContext.ts"
+import { WorkspaceRoutingQueryFields } from "../../instance/requestLocation.ts"
+import { described, instanceQuery, named, QueryBoolean, QueryNumber } from "../endpoint.ts"
+
+const { Boolean, String, optional } = Schema
+
+const root = "/experimental"
+const query = WorkspaceRoutingQueryFields
+
+const ExperimentalCapabilities = Schema.Struct({ backgroundSubagents: Boolean }).annotate({
+  identifier: "ExperimentalCapabilities",
+})
+
+const ToolListItem = Schema.Struct({ id: String, description: String, parameters: Schema.Unknown }).annotate({
+  identifier: "ToolListItem",
+})
+
+export class ExperimentalGroup extends HttpApiGroup.make("experimental")
+  .add(
+    HttpApiEndpoint.get("capabilities", `${root}/capabilities`, {
+      query,
+      success: ExperimentalCapabilities,
+    }).annotateMerge(
+      named("experimental.capabilities.get", "Get capabilities", "Get which experimental features are on."),
+    ),
+    HttpApiEndpoint.get("tool", `${root}/tool`, {
+      query: instanceQuery({ provider: String, model: String }),
+      success: Schema.Array(ToolListItem).annotate({ identifier: "ToolList" }),
+      error: BadRequest,
+    }).annotateMerge(named("tool.list", "List tools", "Get the tools that a model is offered, with their arguments.")),
+    HttpApiEndpoint.get("toolIDs", `${root}/tool/ids`, {
+      query,
+      success: Schema.Array(String).annotate({ identifier: "ToolIDs" }),
+      error: BadRequest,
+    }).annotateMerge(named("tool.ids", "List tool IDs", "Get the identifiers of all tools, those of plugins too.")),
+    HttpApiEndpoint.get("session", `${root}/session`, {
+      query: instanceQuery({
+        roots: optional(QueryBoolean),
+        start: optional(QueryNumber),
+        cursor: optional(QueryNumber),
+        search: optional(String),
+        limit: optional(QueryNumber),
+        archived: optional(QueryBoolean),
+      }),
+      success: described(Schema.Array(GlobalInfo), "List of sessions"),
+    }).annotateMerge(
+      named("experimental.session.list", "List sessions", "Get the sessions of all projects, latest activity first."),
+    ),
+    HttpApiEndpoint.post("sessionBackground", `${root}/session/:sessionID/background`, {
+      params: { sessionID: SessionID },
+      query,
+      success: described(Boolean, "Whether a subagent moved to the background"),
+      error: BadRequest,
+    }).annotateMerge(
+      named(
+        "experimental.session.background",
+        "Background subagents",
+        "Let a session go on without waiting for its subagents.",
+      ),
+    ),
+  )
+  .middleware(InstanceContextMiddleware)
+  .annotateMerge(
+    OpenApi.annotations({ title: "experimental", description: "Experimental HttpApi read-only routes." }),
+  ) {}

@@ -1,0 +1,74 @@
+import { Effect } from "effect"
+import * as HttpServerResponse from "effect/http/HttpServerResponse"
+import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
+import * as Agent from "../../../agent/Agent.ts"
+import * as RuntimeFlags from "../../../foundation/environment/RuntimeFlags.ts"
+import type { SessionID } from "../../../foundation/identifier/SessionID.ts"
+import * as InstanceState from "../../../foundation/instance/InstanceState.ts"
+import * as BackgroundJob from "../../../session/BackgroundJob.ts"
+import * as Session from "../../../session/Session.ts"
+import * as ToolJsonSchema from "../../../tool/ToolJsonSchema.ts"
+import { searchParamsOf } from "../../requestAddress.ts"
+import { InstanceApi } from "../InstanceApi.ts"
+import * as ToolRegistry from "../../../tool/ToolRegistry.ts"
+
+/** The session waits for this job. */
+const isAwaitedBy =
+  (sessionID: SessionID) =>
+  ({ type, status, metadata = {} }: BackgroundJob.Info) =>
+    type === "task" &&
+    status === "running" &&
+    metadata["parentSessionId"] === sessionID &&
+    metadata["background"] !== true
+
+export const experimentalHandlers = HttpApiBuilder.group(
+  InstanceApi,
+  "experimental",
+  Effect.fnUntraced(function* (handlers) {
+    const agents = yield* Agent.Service
+    const flags = yield* RuntimeFlags.Service
+    const jobs = yield* BackgroundJob.Service
+    const registry = yield* ToolRegistry.Service
+    const sessions = yield* Session.Service
+
+    return handlers.handleAll({
+      capabilities: Effect.fn("ExperimentalHttpApi.capabilities")(() =>
+        Effect.succeed({ backgroundSubagents: flags.experimentalBackgroundSubagents }),
+      ),
+      tool: Effect.fn("ExperimentalHttpApi.tool")(function* ({ query: { provider, model } }) {
+        const agent = yield* agents.defaultInfo()
+        const tools = yield* registry.tools({ providerID: provider, modelID: model, agent })
+        return tools.map((tool) => {
+          const { id, description } = tool
+          return { id, description, parameters: ToolJsonSchema.fromTool(tool) }
+        })
+      }),
+      toolIDs: Effect.fn("ExperimentalHttpApi.toolIDs")(() => registry.ids()),
+      session: Effect.fn("ExperimentalHttpApi.session")(function* ({ query, request }) {
+        const { roots, start, cursor, search, limit = 100, archived } = query
+        const directory = searchParamsOf(request.url).has("directory") ? yield* InstanceState.directory : undefined
+        // One more tells whether there is a next page.
+        const found = yield* sessions.listGlobal({
+          directory,
+          roots,
+          start,
+          cursor,
+          search,
+          archived,
+          limit: limit + 1,
+        })
+        const page = found.slice(0, Math.max(0, limit))
+        const last = found.length > page.length ? page.at(-1) : undefined
+        return last
+          ? HttpServerResponse.jsonUnsafe(page, { headers: { "x-next-cursor": `${last.time.updated}` } })
+          : page
+      }),
+      sessionBackground: Effect.fn("ExperimentalHttpApi.sessionBackground")(function* ({ params: { sessionID } }) {
+        if (!flags.experimentalBackgroundSubagents) return false
+        const awaited = (yield* jobs.list()).filter(isAwaitedBy(sessionID))
+        const promoted = yield* Effect.forEach(awaited, ({ id }) => jobs.promote(id), { concurrency: "unbounded" })
+        return promoted.some((job) => job !== undefined)
+      }),
+    })
+  }),
+)

@@ -1,0 +1,108 @@
+import { afterAll, beforeAll, describe, expect, it } from "vitest"
+import { asks, call } from "../../../testing/answers.ts"
+import { openServer } from "../../testing/openServer.ts"
+
+type Engine = Awaited<ReturnType<typeof openServer>>
+
+describe("the session routes", () => {
+  let engine: Engine
+  let folder: string
+  const ask = (request: string, body?: unknown) => engine.ask(folder, request, body)
+  const say = (text: string, more: object = {}) => ({ parts: [{ type: "text", text }], ...more })
+
+  beforeAll(async () => {
+    engine = await openServer([
+      [asks("edit"), call("write", { filePath: "a.txt", content: "a" })],
+      [() => true, "Fine."],
+    ])
+    folder = engine.folder()
+  })
+  afterAll(() => engine[Symbol.asyncDispose]())
+
+  it("a session can be created without a word, and its changes are laid over it", async () => {
+    const { body: created } = await ask("POST /session", "  ")
+    expect(created.title).toMatch(/^New session - /)
+    const rule = (action: string) => ({ permission: "bash", pattern: "*", action })
+    await ask(`PATCH /session/${created.id}`, { permission: [rule("deny")] })
+    const { body: changed } = await ask(`PATCH /session/${created.id}`, {
+      title: "Deck",
+      metadata: { deep: [1, null] },
+      permission: [rule("allow")],
+    })
+    expect(changed).toMatchObject({
+      title: "Deck",
+      metadata: { deep: [1, null] },
+      permission: [rule("deny"), rule("allow")],
+    })
+    expect((await ask("POST /session", "{")).status).toBe(400)
+    expect((await ask("POST /session", { title: 1 })).status).toBe(400)
+  })
+
+  it("a conversation can be read page by page, each message once", async () => {
+    const { body: session } = await ask("POST /session")
+    const path = `/session/${session.id}/message`
+    for (const text of ["one", "two", "three", "four", "five"]) await ask(`POST ${path}`, say(text, { noReply: true }))
+    const texts: Array<string> = []
+    let next: string | undefined = `${path}?limit=2`
+    while (next) {
+      const { body, headers } = await ask(`GET ${next}`)
+      texts.unshift(...body.map(({ parts }: { parts: Array<{ text: string }> }) => parts[0]?.text))
+      next = /<(.*)>; rel="next"/.exec(headers.get("link") ?? "")?.[1]
+    }
+    expect(texts).toEqual(["one", "two", "three", "four", "five"])
+    const statuses = ["?before=x", "?limit=2&before=x", "?limit=-1", "?limit=0"].map(
+      async (query) => (await ask(`GET ${path}${query}`)).status,
+    )
+    expect(await Promise.all(statuses)).toEqual([400, 400, 400, 200])
+  })
+
+  it("what doesn't exist is told from what makes no sense", async () => {
+    const { body: session } = await ask("POST /session")
+    const { body: message } = await ask(`POST /session/${session.id}/message`, say("one", { noReply: true }))
+    const part = message.parts[0]
+    const place = `/session/${session.id}/message/${message.info.id}`
+    const cases: ReadonlyArray<[request: string, body: unknown, status: number]> = [
+      ["GET /session/ses_missing", undefined, 404],
+      ["GET /session/missing", undefined, 400],
+      ["POST /session/ses_missing/prompt_async", say("Hello"), 404],
+      ["POST /session/ses_missing/abort", undefined, 200],
+      ["DELETE /session/ses_missing", undefined, 404],
+      [`GET /session/${session.id}/message/msg_missing`, undefined, 404],
+      [`PATCH ${place}/part/prt_other`, part, 400],
+      [`PATCH ${place}/part/${part.id}`, { ...part, text: "two" }, 200],
+      [`POST /session/${session.id}/permissions/per_missing`, { response: "once" }, 404],
+      [`POST /session/${session.id}/prompt_async`, { parts: [{ type: "song" }] }, 400],
+    ]
+    const answers = await Promise.all(cases.map(async ([request, body]) => (await ask(request, body)).status))
+    expect(answers).toEqual(cases.map(([, , status]) => status))
+  })
+
+  it("a failure after the client has its answer comes as an event", async () => {
+    const client = engine.clientIn(folder)
+    const { stream } = await client.event.subscribe({}, { maxAttempts: 1 })
+    await stream.next()
+    const { body: session } = await ask("POST /session")
+    const { status } = await ask(`POST /session/${session.id}/prompt_async`, say("Hello", { agent: "nobody" }))
+    expect(status).toBe(204)
+    let heard = await stream.next()
+    while (!heard.done && (heard.value as { type: string }).type !== "session.error") heard = await stream.next()
+    const error = { data: { message: expect.stringContaining("nobody") } }
+    expect(heard.value).toMatchObject({ properties: { sessionID: session.id, error } })
+  })
+
+  it("the agent waits until the user allows what it wants to do", async () => {
+    const { body: session } = await ask("POST /session", {
+      permission: [{ permission: "edit", pattern: "*", action: "ask" }],
+    })
+    await ask(`POST /session/${session.id}/prompt_async`, say("edit"))
+    const pending = async () => (await ask("GET /permission")).body as Array<{ id: string; sessionID: string }>
+    await expect.poll(async () => (await pending()).length, { timeout: 20_000 }).toBe(1)
+    const [request] = await pending()
+    expect(request?.sessionID).toBe(session.id)
+    const reply = `POST /permission/${request!.id}/reply`
+    expect((await ask(reply, { reply: "perhaps" })).status).toBe(400)
+    expect((await ask(reply, { reply: "reject" })).body).toBe(true)
+    expect((await ask(reply, { reply: "once" })).body).toMatchObject({ _tag: "PermissionNotFoundError" })
+    await ask(`POST /session/${session.id}/abort`)
+  })
+})

@@ -1,0 +1,34 @@
+/** The records of the event streams, as the published document shows them. */
+import { Schema } from "effect"
+import * as Event from "../../foundation/event/Event.ts"
+import { InstanceDisposed, Latest } from "../event/eventManifest.ts"
+
+const { Finite, Literal, String, Struct, Union, optional } = Schema
+
+const record = ({ type, data }: Event.Definition) =>
+  Struct({ id: Event.ID, type: Literal(type), properties: data }).annotate({ identifier: `Event.${type}` })
+
+const records = [...Latest.values(), InstanceDisposed].map(record)
+
+export const EventRecord = Union(records).annotate({ identifier: "Event" })
+
+/** A stored event once more, in the form in which another engine can take it over. */
+const sync = ({ type, durable, data }: Event.DurableDefinition) =>
+  Struct({
+    type: Literal("sync"),
+    id: Event.ID,
+    syncEvent: Struct({
+      type: Literal(Event.versionedType(type, durable.version)),
+      id: Event.ID,
+      seq: Finite,
+      aggregateID: String,
+      data,
+    }),
+  }).annotate({ identifier: `SyncEvent.${type}` })
+
+export const GlobalEventRecord = Struct({
+  directory: String,
+  project: optional(String),
+  workspace: optional(String),
+  payload: Union([...records, ...[...Latest.values()].filter(Event.isDurable).map(sync)]),
+}).annotate({ identifier: "GlobalEvent" })

@@ -1,0 +1,76 @@
+/** Everything that the engine answers, and what each request passes on its way there. */
+import { Effect, Layer } from "effect"
+import * as HttpClient from "effect/http/HttpClient"
+import * as HttpMiddleware from "effect/http/HttpMiddleware"
+import * as HttpRouter from "effect/http/HttpRouter"
+import * as HttpServerResponse from "effect/http/HttpServerResponse"
+import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
+import { admit, type Admission } from "./access/admit.ts"
+import { isAllowedCorsOrigin } from "./access/isAllowedCorsOrigin.ts"
+import { answerDefects } from "./answer/answerDefects.ts"
+import { compress } from "./answer/compress.ts"
+import { schemaErrorLayer } from "./answer/schemaErrors.ts"
+import { configHandlers } from "./api/config/configHandlers.ts"
+import { controlHandlers } from "./api/control/controlHandlers.ts"
+import { EventApi } from "./api/event/EventApi.ts"
+import { eventHandlers } from "./api/event/eventHandlers.ts"
+import { experimentalHandlers } from "./api/experimental/experimentalHandlers.ts"
+import { fileHandlers } from "./api/file/fileHandlers.ts"
+import { globalHandlers } from "./api/global/globalHandlers.ts"
+import { healthHandlers } from "./api/health/healthHandlers.ts"
+import { InstanceApi } from "./api/InstanceApi.ts"
+import { permissionHandlers } from "./api/permission/permissionHandlers.ts"
+import { questionHandlers } from "./api/question/questionHandlers.ts"
+import { RootApi } from "./api/RootApi.ts"
+import { ServerApi } from "./api/ServerApi.ts"
+import { sessionHandlers } from "./api/session/sessionHandlers.ts"
+import { instanceHandlers } from "./api/instance/instanceHandlers.ts"
+import { hostedInterface, interfaceAddress } from "./interface/hostedInterface.ts"
+import { instanceContextLayer } from "./instance/InstanceContext.ts"
+
+const handlersOfInstance = Layer.mergeAll(
+  configHandlers,
+  experimentalHandlers,
+  fileHandlers,
+  instanceHandlers,
+  permissionHandlers,
+  questionHandlers,
+  sessionHandlers,
+)
+
+/** Few ever ask for it, and it takes a while to write. */
+const document = Effect.promise(async () => {
+  const { openapi } = await import("./document/PublicApi.ts")
+  return HttpServerResponse.jsonUnsafe(openapi())
+})
+
+const webInterface = Layer.unwrap(
+  Effect.gen(function* () {
+    const address = yield* interfaceAddress
+    const client = yield* HttpClient.HttpClient
+    return address ? HttpRouter.add("*", "/*", hostedInterface(address, client)) : Layer.empty
+  }),
+)
+
+const routes = Layer.mergeAll(
+  Layer.provide(HttpApiBuilder.layer(RootApi), [controlHandlers, globalHandlers]),
+  Layer.provide(HttpApiBuilder.layer(EventApi), eventHandlers),
+  Layer.provide(HttpApiBuilder.layer(InstanceApi), handlersOfInstance),
+  Layer.provide(HttpApiBuilder.layer(ServerApi), healthHandlers),
+  HttpRouter.add("GET", "/doc", document),
+  webInterface,
+).pipe(Layer.provide([schemaErrorLayer, instanceContextLayer]))
+
+const preflightLifetime = 86_400
+
+/** Answers any request with the services at hand. */
+export const makeHandler = Effect.fnUntraced(function* ({ cors: origins = [], ...others }: Admission) {
+  const address = yield* interfaceAddress
+  const admission = { ...others, cors: address ? [...origins, address.origin] : origins }
+  const cors = HttpMiddleware.cors({
+    allowedOrigins: (origin) => isAllowedCorsOrigin(origin, admission),
+    maxAge: preflightLifetime,
+  })
+  const route = yield* HttpRouter.toHttpEffect(routes)
+  return { answer: route.pipe(compress, answerDefects, admit(admission), cors) }
+})

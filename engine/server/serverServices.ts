@@ -1,0 +1,63 @@
+/** The services that answer requests. */
+import * as Agent from "../agent/Agent.ts"
+import * as Config from "../config/Config.ts"
+import * as Ripgrep from "../file/ripgrep/Ripgrep.ts"
+import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
+import * as LocationServiceMap from "../project/LocationServiceMap.ts"
+import * as Skill from "../file/skill/Skill.ts"
+import * as Auth from "../foundation/credential/Auth.ts"
+import * as Database from "../foundation/database/Database.ts"
+import * as RuntimeFlags from "../foundation/environment/RuntimeFlags.ts"
+import * as Global from "../foundation/environment/Global.ts"
+import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
+import * as LayerNode from "../foundation/service/LayerNode.ts"
+import { httpClient } from "../foundation/service/LayerNodePlatform.ts"
+import * as Vcs from "../git/Vcs.ts"
+import * as SessionCompaction from "../loop/compaction/SessionCompaction.ts"
+import * as SessionPrompt from "../loop/SessionPrompt.ts"
+import * as Command from "../loop/command/Command.ts"
+import * as SessionSummary from "../loop/SessionSummary.ts"
+import * as SessionRevert from "../loop/SessionRevert.ts"
+import * as SessionShare from "../share/SessionShare.ts"
+import * as ToolRegistry from "../tool/ToolRegistry.ts"
+import * as Permission from "../permission/Permission.ts"
+import * as InstanceStore from "../project/InstanceStore.ts"
+import * as Provider from "../provider/Provider.ts"
+import * as BackgroundJob from "../session/BackgroundJob.ts"
+import * as Question from "../session/Question.ts"
+import * as Session from "../session/Session.ts"
+import * as SessionRunState from "../session/SessionRunState.ts"
+import * as SessionStatus from "../session/SessionStatus.ts"
+import * as SessionTodo from "../session/SessionTodo.ts"
+
+export const serverServices = LayerNode.group([
+  Agent.node,
+  Auth.node,
+  BackgroundJob.node,
+  Command.node,
+  Config.node,
+  Database.node,
+  EventV2Bridge.node,
+  FSUtil.node,
+  Global.node,
+  httpClient,
+  InstanceStore.node,
+  LocationServiceMap.node,
+  Permission.node,
+  Provider.node,
+  Question.node,
+  Ripgrep.node,
+  RuntimeFlags.node,
+  Session.node,
+  SessionCompaction.node,
+  SessionPrompt.node,
+  SessionRevert.node,
+  SessionRunState.node,
+  SessionShare.node,
+  SessionStatus.node,
+  SessionSummary.node,
+  SessionTodo.node,
+  Skill.node,
+  ToolRegistry.node,
+  Vcs.node,
+])

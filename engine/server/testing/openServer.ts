@@ -1,0 +1,85 @@
+/**
+ * An engine that listens, with a scripted model and folders of its own:
+ *
+ *     await using engine = await openServer([[asks("weather"), "It is sunny."]])
+ *     const client = engine.clientIn(engine.folder())
+ */
+import { ConfigProvider, Layer, Logger } from "effect"
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { dirname, join } from "node:path"
+import { engineServices } from "../../app/testing/engineServices.ts"
+import { createTessaretClient } from "../../client/createTessaretClient.ts"
+import type { Script } from "../../testing/answers.ts"
+import * as ScriptedModel from "../../testing/ScriptedModel.ts"
+import { type ListenOptions, makeServer } from "../Server.ts"
+import { serverServices } from "../serverServices.ts"
+
+const configFor = (baseURL: string) => ({
+  model: "acme/small",
+  provider: {
+    acme: {
+      npm: "@ai-sdk/openai-compatible",
+      options: { baseURL, apiKey: "key" },
+      models: { small: { tool_call: true, limit: { context: 100_000, output: 8000 } } },
+    },
+  },
+})
+
+export interface Settings extends Partial<ListenOptions> {
+  /** Of the server's only user, "tessaret". */
+  readonly password?: string
+  /** Further variables of the engine's environment. */
+  readonly environment?: Readonly<Record<string, string>>
+}
+
+export const openServer = async (script: Script = [], settings: Settings = {}) => {
+  const { password, environment = {}, ...options } = settings
+  const root = realpathSync(mkdtempSync(join(tmpdir(), "server-")))
+  const model = await ScriptedModel.open(script)
+  const variables = { ...environment, ...(password !== undefined && { TESSARET_SERVER_PASSWORD: password }) }
+  const services = Layer.provideMerge(
+    engineServices([serverServices]),
+    Layer.merge(
+      Logger.layer([]),
+      Layer.succeed(ConfigProvider.ConfigProvider, ConfigProvider.fromEnvRecord(variables)),
+    ),
+  )
+  const server = makeServer(services, Layer.makeMemoMapUnsafe())
+  const listener = await server.listen({ hostname: "127.0.0.1", port: 0, ...options })
+  let folders = 0
+
+  return {
+    model,
+    server,
+    listener,
+    baseUrl: listener.url.origin,
+    /** A directory that knows the model. */
+    folder: (files: Readonly<Record<string, string>> = {}, name = `folder ${++folders}`) => {
+      const directory = join(root, name)
+      const all = { "tessaret.json": JSON.stringify(configFor(model.baseURL)), ...files }
+      for (const [path, text] of Object.entries(all)) {
+        mkdirSync(dirname(join(directory, path)), { recursive: true })
+        writeFileSync(join(directory, path), text)
+      }
+      return directory
+    },
+    /** One request as it is, for what the client can't or wouldn't do. */
+    ask: async (directory: string, request: string, body?: unknown) => {
+      const [method = "", path = ""] = request.split(" ")
+      const response = await fetch(new URL(path, listener.url), {
+        method,
+        headers: { "x-tessaret-directory": encodeURIComponent(directory), "content-type": "application/json" },
+        ...(body !== undefined && { body: typeof body === "string" ? body : JSON.stringify(body) }),
+      })
+      const text = await response.text()
+      return { status: response.status, headers: response.headers, body: text && (JSON.parse(text) as any) }
+    },
+    clientIn: (directory: string) => createTessaretClient({ baseUrl: listener.url.origin, directory }),
+    async [Symbol.asyncDispose]() {
+      await listener.stop(true)
+      await model.close()
+      rmSync(root, { recursive: true, force: true })
+    },
+  }
+}
