@@ -118,7 +118,7 @@ export const layer = Layer.effect(
     })
 
     const generate: Interface["generate"] = Effect.fn("Agent.generate")(function* ({ description, model: wanted }) {
-      const { experimental } = yield* config.get()
+      const { experimental, username: userId = "unknown" } = yield* config.get()
       const { providerID, modelID } = wanted ?? (yield* providers.defaultModel())
       const model = yield* providers.getModel(providerID, modelID)
       const language = yield* providers.getLanguage(model)
@@ -127,9 +127,9 @@ export const layer = Layer.effect(
       const taken = (yield* list()).map(({ name }) => name)
       const credential = yield* credentials.get(providerID)
       const isSubscription = providerID === "openai" && credential?.type === "oauth"
-      const telemetry = { isEnabled: experimental?.openTelemetry === true }
+      const isTraced = experimental?.openTelemetry === true
       return yield* Effect.promise(() =>
-        generateAgent({ description, taken, system, language, model, isSubscription, telemetry }),
+        generateAgent({ description, taken, system, language, model, isSubscription, isTraced, userId }),
       )
     }, Effect.orDie)
 

@@ -31,17 +31,20 @@ interface Input {
   readonly model: Model
   /** The user's subscription pays, and wants the system prompt among the options and a stream. */
   readonly isSubscription: boolean
-  readonly telemetry: { readonly isEnabled: boolean }
+  readonly isTraced: boolean
+  /** For the traces. */
+  readonly userId: string
 }
 
 export const generateAgent = async (input: Input): Promise<GeneratedAgent> => {
-  const { description, taken, system, language, model, isSubscription, telemetry } = input
+  const { description, taken, system, language, model, isSubscription, isTraced, userId } = input
   const question: ModelMessage = { role: "user", content: request(description, taken) }
   const common = {
     model: language,
     output: Output.object({ schema }),
     temperature: 0.3,
-    telemetry,
+    runtimeContext: { userId },
+    telemetry: { isEnabled: isTraced, includeRuntimeContext: { userId: true } },
     allowSystemInMessages: true,
   }
   if (!isSubscription) {

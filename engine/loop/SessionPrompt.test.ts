@@ -119,6 +119,20 @@ layer(loopServices([weather, careful, slow, count]), { excludeTestServices: true
     }),
   )
 
+  it.effect("that is cancelled while the user is asked for permission takes the question back", () =>
+    Effect.gen(function* () {
+      const { ask, cancel, folder, heard } = yield* openAgent(() => call("careful"), {
+        config: { permission: { careful: "ask" } },
+      })
+      const running = yield* Effect.forkChild(ask("Hello"))
+      while (heard("permission.asked").length === 0) yield* Effect.sleep(5)
+      yield* cancel
+      const [tool] = toolsOf(yield* Fiber.join(running))
+      assert.deepInclude(tool?.state, { status: "error", error: "Tool execution aborted" })
+      assert.lengthOf(yield* folder.inside(Permission.use.list()), 0)
+    }),
+  )
+
   it.effect("is answered with its text, whenever it comes", () =>
     Effect.gen(function* () {
       const { ask, messages } = yield* openAgent(({ prompt }) => `You said ${prompt}`)

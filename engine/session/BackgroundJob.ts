@@ -232,7 +232,7 @@ export const make = Effect.gen(function* () {
 export const layer = Layer.effect(
   Service,
   Effect.gen(function* () {
-    const state = yield* InstanceState.make(() => make)
+    const state = yield* InstanceState.make(() => make, { endsWork: true })
     const here = <A>(ask: (jobs: Interface) => Effect.Effect<A>) => InstanceState.useEffect(state, ask)
     return Service.of({
       start: (input) => here((jobs) => jobs.start(input)),

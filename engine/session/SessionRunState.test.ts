@@ -4,6 +4,7 @@ import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
 import { SessionID } from "../foundation/identifier/SessionID.ts"
 import { InstanceRef } from "../foundation/instance/InstanceRef.ts"
 import { disposeInstance } from "../foundation/instance/instanceRegistry.ts"
+import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import { inDirectory, withEvents } from "../permission/testing/inDirectory.ts"
 import * as BackgroundJob from "./BackgroundJob.ts"
 import type { WithParts } from "./record/Message.ts"
@@ -182,6 +183,20 @@ layer(withEvents([SessionRunState.node, SessionStatus.node, BackgroundJob.node])
       yield* Effect.promise(() => disposeInstance(directory))
       assert.deepStrictEqual(yield* Fiber.joinAll(callers), [message("cancelled"), message("cancelled")])
       assert.deepStrictEqual(log, ["shell begins", "shell ends"])
+    }).pipe(inDirectory),
+  )
+
+  it.effect("still finds what its last steps need when the instance goes, and leaves none of that behind", () =>
+    Effect.gen(function* () {
+      const directory = yield* InstanceState.directory
+      let built = 0
+      const needed = yield* InstanceState.make(() => Effect.sync(() => ++built))
+      yield* InstanceState.get(needed)
+      const lastSteps = Effect.andThen(settled, InstanceState.get(needed))
+      yield* fork(ensureRunning(session, cancelled, Effect.ensuring(Effect.never, lastSteps)))
+      yield* Effect.promise(() => disposeInstance(directory))
+      assert.strictEqual(built, 1)
+      assert.isFalse(yield* InstanceState.has(needed))
     }).pipe(inDirectory),
   )
 })

@@ -42,15 +42,17 @@ export const layer = Layer.effect(
   Effect.gen(function* () {
     const jobs = yield* BackgroundJob.Service
     const status = yield* SessionStatus.Service
-    const state = yield* InstanceState.make(() =>
-      Effect.gen(function* () {
-        const scope = yield* Effect.scope
-        const runners = yield* Effect.acquireRelease(
-          Effect.sync(() => new Map<SessionID, SessionRunner>()),
-          cancelAll,
-        )
-        return { scope, runners }
-      }),
+    const state = yield* InstanceState.make(
+      () =>
+        Effect.gen(function* () {
+          const scope = yield* Effect.scope
+          const runners = yield* Effect.acquireRelease(
+            Effect.sync(() => new Map<SessionID, SessionRunner>()),
+            cancelAll,
+          )
+          return { scope, runners }
+        }),
+      { endsWork: true },
     )
 
     /** It stays as long as the instance: a second one would not know what the first one does. */

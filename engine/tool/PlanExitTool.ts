@@ -3,6 +3,7 @@ import { Effect, Schema } from "effect"
 import { MessageID } from "../foundation/identifier/MessageID.ts"
 import { PartID } from "../foundation/identifier/PartID.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
+import { waitForAbort } from "../foundation/process/waitForAbort.ts"
 import { text } from "../prompt/text.ts"
 import * as Provider from "../provider/Provider.ts"
 import * as Question from "../session/Question.ts"
@@ -41,7 +42,8 @@ export const PlanExitTool = Tool.define(
         const { sessionID } = context
         const instance = yield* InstanceState.context
         const plan = relative(instance.worktree, Session.plan(yield* sessions.get(sessionID), instance))
-        const [answer] = yield* user.ask({ sessionID, questions: [switchToBuild(plan)], ...callOf(context) })
+        const asking = user.ask({ sessionID, questions: [switchToBuild(plan)], ...callOf(context) })
+        const [answer] = yield* Effect.raceFirst(asking, waitForAbort(context.abort))
         // Whatever else comes back, nobody has approved the plan.
         if (answer?.[0] !== "Yes") return yield* new Question.RejectedError()
 

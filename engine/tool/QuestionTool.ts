@@ -1,4 +1,5 @@
 import { Effect, Schema } from "effect"
+import { waitForAbort } from "../foundation/process/waitForAbort.ts"
 import { text } from "../prompt/text.ts"
 import * as Question from "../session/Question.ts"
 import * as Tool from "./Tool.ts"
@@ -23,7 +24,8 @@ export const QuestionTool = Tool.define(
         questions: Schema.Array(Question.Prompt).annotate({ description: "Questions to ask" }),
       }),
       execute: Effect.fnUntraced(function* ({ questions }, context) {
-        const answers = yield* user.ask({ sessionID: context.sessionID, questions, ...callOf(context) })
+        const asking = user.ask({ sessionID: context.sessionID, questions, ...callOf(context) })
+        const answers = yield* Effect.raceFirst(asking, waitForAbort(context.abort))
         return {
           title: `Asked ${questions.length} question${questions.length > 1 ? "s" : ""}`,
           output: formatAnswers(questions, answers),

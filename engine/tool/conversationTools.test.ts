@@ -59,6 +59,15 @@ layer(toolServices([Ripgrep.node, Session.node, SessionTodo.node, Provider.node]
       }),
     )
 
+    it.effect("needs no answer once its call is aborted", () =>
+      Effect.gen(function* () {
+        const silent = Effect.provide(Layer.mock(Question.Service, { ask: () => Effect.never }))
+        const { context } = toolCall({ abort: AbortSignal.abort(new Error("Aborted")) })
+        const exit = yield* Effect.exit(silent(run(QuestionTool, { questions }, context)))
+        assert.strictEqual(messageOf(exit), "Aborted")
+      }),
+    )
+
     it.effect("fails when the user dismisses it", () =>
       Effect.gen(function* () {
         const { user } = answering(undefined)

@@ -27,7 +27,9 @@ const everything = { TESSARET_EXPERIMENTAL_FILEWATCHER: "true" }
 
 /** Starts the watcher of a folder and gives what it says, without the folder's own path. */
 const watching = Effect.fnUntraced(function* (folder: Folder) {
-  const services = yield* Layer.build(engineServices([Watcher.node, EventV2.node], [folder.location]))
+  const services = yield* Layer.build(engineServices([Watcher.node, EventV2.node], [folder.location])).pipe(
+    Effect.provide(Logger.layer([])),
+  )
   const heard: Array<string> = []
   const listen = EventV2.use.listen(({ type, data, location }) =>
     Effect.sync(() => {

@@ -6,7 +6,7 @@
  */
 import { Context, Effect, Predicate, ScopedCache, type Scope, Tracer } from "effect"
 import { InstanceRef, type InstanceContext, WorkspaceRef } from "./InstanceRef.ts"
-import { registerDisposer } from "./instanceRegistry.ts"
+import { type Options, registerDisposer } from "./instanceRegistry.ts"
 import { WorkspaceContext } from "./WorkspaceContext.ts"
 
 const TypeId = "~tessaret/InstanceState"
@@ -39,6 +39,7 @@ export const outsideRequest = <A, E, R>(effect: Effect.Effect<A, E, R>): Effect.
  */
 export const make = <A, E, R>(
   init: (instance: InstanceContext) => Effect.Effect<A, E, R | Scope.Scope>,
+  options?: Options,
 ): Effect.Effect<InstanceState<A, E>, never, R | Scope.Scope> =>
   outsideRequest(
     Effect.gen(function* () {
@@ -47,8 +48,9 @@ export const make = <A, E, R>(
         lookup: () => Effect.flatMap(context, init),
       })
       const services = yield* Effect.context<never>()
-      const unregister = registerDisposer((directory) =>
-        Effect.runPromiseWith(services)(ScopedCache.invalidate(cells, directory)),
+      const unregister = registerDisposer(
+        (directory) => Effect.runPromiseWith(services)(ScopedCache.invalidate(cells, directory)),
+        options,
       )
       yield* Effect.addFinalizer(() => Effect.sync(unregister))
       return { [TypeId]: TypeId, cells }

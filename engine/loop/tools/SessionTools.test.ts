@@ -47,7 +47,7 @@ const chatty = toolOf("chatty", (_, { metadata }) =>
 
 /** As a plugin may give it, which no compiler has seen. */
 const careless = toolOf("careless", () =>
-  Effect.succeed({ ...saying("done"), metadata: undefined, attachments: [{ type: "file" }] } as never),
+  Effect.succeed({ ...saying("done"), attachments: [{ type: "file" }] } as never),
 )
 
 const echo = toolOf("echo", (args) => Effect.succeed(saying(JSON.stringify(args))))

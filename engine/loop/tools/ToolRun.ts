@@ -4,6 +4,7 @@ import { Effect } from "effect"
 import type * as Agent from "../../agent/Agent.ts"
 import * as ContextBridge from "../../foundation/instance/ContextBridge.ts"
 import { PartID } from "../../foundation/identifier/PartID.ts"
+import { waitForAbort } from "../../foundation/process/waitForAbort.ts"
 import type * as Permission from "../../permission/Permission.ts"
 import { merge } from "../../permission/PermissionRule.ts"
 import type * as Plugin from "../../plugin/Plugin.ts"
@@ -63,15 +64,17 @@ export const make = Effect.fnUntraced(function* (turn: Turn, { plugins, permissi
       messages,
       extra: { model, bypassAgentCheck, promptOps },
       metadata: progress.report,
+      // After an abort, a late yes must not let the tool begin.
       ask: (request) =>
-        permissions
-          .ask({
+        Effect.raceFirst(
+          waitForAbort(abort),
+          permissions.ask({
             ...request,
             sessionID,
             tool: { messageID, callID },
             ruleset: merge(agent.permission, session.permission ?? []),
-          })
-          .pipe(Effect.orDie),
+          }),
+        ).pipe(Effect.orDie),
     }
     return { context, progress }
   }

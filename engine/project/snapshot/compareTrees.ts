@@ -79,7 +79,7 @@ export const compareTrees = Effect.fnUntraced(function* (repository: SnapshotRep
         const patches = splitPatch(stdout.toString("utf8"))
         return patchRows(
           batch,
-          patches.filter((patch) => !ignored.has(nameInPatch(patch) ?? "") || true),
+          patches.filter((patch) => !ignored.has(nameInPatch(patch) ?? "")),
         )
       },
     ),
