@@ -91,7 +91,7 @@ const step = { key: "page", state: "PENDING" }
 
 it.each([
   [{}, []],
-  [{ pages: exampleCalibration(41).pages }, ["pages"]],
+  [{ pages: exampleCalibration(201).pages }, ["pages"]],
   [{ "editing.imageResources": times(500, image), "activity.steps": times(42, step) }, []],
   [
     { "editing.imageResources": times(501, image), "activity.steps": times(43, step), "activity.total": 0 },
