@@ -1,8 +1,10 @@
+import { createAnthropic } from "@ai-sdk/anthropic"
+import { createOpenAI } from "@ai-sdk/openai"
 import { createOpenAICompatible } from "@ai-sdk/openai-compatible"
-import { jsonSchema, streamText, tool } from "ai"
+import { InvalidResponseDataError, jsonSchema, type LanguageModel, streamText, tool } from "ai"
 import { Effect } from "effect"
 import { assert, describe, it } from "vitest"
-import { type Answer, call, finish, reasoning, refuse, text, usage } from "../testing/answers.ts"
+import { type Answer, call, cut, finish, reasoning, refuse, text, usage } from "../testing/answers.ts"
 import * as ScriptedModel from "../testing/ScriptedModel.ts"
 import { LLMEvent } from "./LLMEvent.ts"
 import { LLMResponse } from "./LLMResponse.ts"
@@ -16,12 +18,16 @@ const look = tool({
   },
 })
 
+type Connect = (baseURL: string) => LanguageModel
+
+const chatCompletions: Connect = (baseURL) =>
+  createOpenAICompatible({ name: "tests", baseURL, includeUsage: true })("scripted")
+
 /** The events of a whole model call. */
-const eventsOf = async (answer: Answer) => {
+const eventsOf = async (answer: Answer, connect = chatCompletions) => {
   await using model = await ScriptedModel.open(() => answer)
-  const provider = createOpenAICompatible({ name: "tests", baseURL: model.baseURL, includeUsage: true })
   const stream = streamText({
-    model: provider("scripted"),
+    model: connect(model.baseURL),
     prompt: "Look!",
     tools: { look },
     maxRetries: 0,
@@ -74,6 +80,17 @@ describe("the model SDK's stream", () => {
   it("fails with the error that the SDK reports, as it is", async () => {
     const failure = await eventsOf(refuse(429)).catch((error: unknown) => error)
     assert.deepInclude(failure, { statusCode: 429 })
+  })
+
+  it.each<[string, Connect]>([
+    ["chat completions", chatCompletions],
+    ["Anthropic Messages", (baseURL) => createAnthropic({ baseURL, apiKey: "key" })("claude-sonnet-4-5")],
+    ["Responses", (baseURL) => createOpenAI({ baseURL, apiKey: "key" })("scripted")],
+  ])("never passes half an answer off as a whole one: %s", async (_, connect) => {
+    for (const how of ["mid-line", "early"] as const) {
+      const failure = await eventsOf(["Once upon a", cut(how)], connect).catch((error: unknown) => error)
+      assert.isTrue(InvalidResponseDataError.isInstance(failure), `${how}: ${JSON.stringify(failure)}`)
+    }
   })
 
   it("ends with a reason that everybody knows", async () => {

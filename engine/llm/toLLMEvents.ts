@@ -1,5 +1,5 @@
 /** Turns the stream of the model SDK into the events of this library. */
-import type { TextStreamPart, ToolSet } from "ai"
+import { InvalidResponseDataError, type TextStreamPart, type ToolSet } from "ai"
 import { Effect } from "effect"
 import { errorMessage } from "../foundation/error/errorFormat.ts"
 import type { ProviderMetadata } from "./Content.ts"
@@ -163,9 +163,16 @@ const converters: Converters = {
   },
 }
 
+/** The connection closed in order, but the provider never said that the answer is complete. */
+const isCutShort = (part: Part) => part.type === "finish-step" && part.finishReason === "interrupted"
+
+const cutShort = () =>
+  new InvalidResponseDataError({ data: undefined, message: "Response stream ended without a finish reason." })
+
 /** Fails with the error that a part reports, as it stands. */
 export const toLLMEvents = (state: AdapterState, part: Part): Effect.Effect<ReadonlyArray<LLMEvent>, unknown> => {
   if (part.type === "error") return Effect.fail(part.error)
+  if (isCutShort(part)) return Effect.fail(cutShort())
   const convert = converters[part.type] as ((state: AdapterState, part: Part) => LLMEvent | undefined) | undefined
   const event = convert?.(state, part)
   return Effect.succeed(event ? [event] : [])

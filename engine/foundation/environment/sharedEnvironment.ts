@@ -4,3 +4,11 @@ const own = new Set(["TESSARET_AUTH_CONTENT", "TESSARET_CONFIG_CONTENT", "TESSAR
 /** The environment for programs that somebody else has chosen: commands of agents and templates. */
 export const sharedEnvironment = (): Readonly<Record<string, string | undefined>> =>
   Object.fromEntries(Object.entries(process.env).filter(([name]) => !own.has(name.toUpperCase())))
+
+/** For packages that look for a key nowhere else. What the user has set stays; without a value, an earlier one goes. */
+export const setOwnVariable = (name: string, value: string | undefined): void => {
+  if (process.env[name] && !own.has(name)) return
+  own.add(name)
+  if (value) process.env[name] = value
+  else delete process.env[name]
+}

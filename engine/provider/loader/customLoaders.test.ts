@@ -1,5 +1,6 @@
 import { assert, describe, it } from "@effect/vitest"
 import type * as Auth from "../../foundation/credential/Auth.ts"
+import { sharedEnvironment } from "../../foundation/environment/sharedEnvironment.ts"
 import type { Client, Language } from "../client/Client.ts"
 import * as ProviderV2 from "../ProviderV2.ts"
 import type * as ProviderV1 from "../ProviderV1.ts"
@@ -106,10 +107,20 @@ describe("a provider switches itself on with what it finds", () => {
       assert.deepStrictEqual(loaded.options, options as never)
     })
 
-  it("a stored key stays out of the environment, which the agent's programs can read", async () => {
+  it("a stored key stays out of the environment of the agent's programs", async () => {
     await load("amazon-bedrock", { credential: key("stored-for-bedrock") })
     await load("sap-ai-core", { credential: key("stored-for-sap") })
-    assert.notInclude(JSON.stringify(process.env), "stored-for")
+    assert.notInclude(JSON.stringify(sharedEnvironment()), "stored-for")
+  })
+
+  it("SAP's package finds the stored key where it looks, as long as it is stored", async () => {
+    const variable = "AICORE_SERVICE_KEY"
+    for (const stored of ["first", "second"]) {
+      assert.isTrue((await load("sap-ai-core", { credential: key(stored) })).autoload)
+      assert.strictEqual(process.env[variable], stored)
+    }
+    assert.isFalse((await load("sap-ai-core")).autoload)
+    assert.notProperty(process.env, variable)
   })
 
   it("keys in the environment need no further package", async () => {

@@ -1,4 +1,5 @@
 /** The providers that need more than an address and a key, in the order in which they are prepared. */
+import { setOwnVariable } from "../../foundation/environment/sharedEnvironment.ts"
 import type { Client } from "../client/Client.ts"
 import type { GetModel } from "../registry/RegistryState.ts"
 import { azure, azureCognitiveServices } from "./azure.ts"
@@ -45,10 +46,10 @@ export const selectCopilotLanguageModel: GetModel = (client, id, _, { api }) => 
   return ((offersResponses(id) && responses) || chat || client.languageModel)(id)
 }
 
-/** The package reads its service key from `AICORE_SERVICE_KEY`; a stored one is handed to it as an option. */
 const sapAICore: Loader = ({ id }, { credentials }) => {
-  const serviceKey = process.env["AICORE_SERVICE_KEY"] || apiCredentialOf(credentials, id)?.key
-  if (!serviceKey) return { autoload: false, options: {} }
+  // The package reads its key from there only.
+  setOwnVariable("AICORE_SERVICE_KEY", apiCredentialOf(credentials, id)?.key)
+  if (!process.env["AICORE_SERVICE_KEY"]) return { autoload: false, options: {} }
   const { AICORE_DEPLOYMENT_ID: deploymentId, AICORE_RESOURCE_GROUP: resourceGroup } = process.env
   return {
     autoload: true,

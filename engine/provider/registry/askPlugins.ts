@@ -17,8 +17,9 @@ const packagesOf = (models: Models) => Object.values(models).map(({ api }) => ap
 
 const ownedBy = (provider: ProviderV1.Info, models: Models): Models => {
   const owned = Object.entries(models).map(([key, model]) => {
-    const names = { id: ModelV2.ID.make(key), providerID: ProviderV2.ID.make(provider.id) }
-    return [key, { ...model, ...names }] as const
+    const named = { ...model, id: ModelV2.ID.make(key), providerID: ProviderV2.ID.make(provider.id) }
+    // A model that the provider knows by the same name needn't repeat it.
+    return [key, { ...named, api: Object.assign({ id: key }, named.api) }] as const
   })
   return withCompleteModels({ ...provider, models: Object.fromEntries(owned) }).models
 }

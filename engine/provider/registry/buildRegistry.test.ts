@@ -146,7 +146,8 @@ describe("plugins", () => {
               models: async (info, context) => {
                 const { models } = info as Provider.Info
                 assert.deepInclude((context as { auth: object }).auth, { access: "t" })
-                return { own: { ...models["m1"], name: "Own" } }
+                const { id: _, ...api } = models["m1"]!.api
+                return { own: { ...models["m1"], name: "Own", api } }
               },
             },
             auth: {
@@ -158,7 +159,8 @@ describe("plugins", () => {
         ],
       })
       assert.deepInclude(found["b"], { source: "custom", options: { token: "t", fetch } })
-      assert.include(found["b"]?.models["own"] as object, { id: "own", name: "Own", providerID: "b" })
+      assert.deepInclude(found["b"]?.models["own"], { id: "own", name: "Own", providerID: "b" } as never)
+      assert.strictEqual(found["b"]?.models["own"]?.api.id, "own")
     }),
   )
 

@@ -1,5 +1,11 @@
 /** Says of whatever ended a model's answer what the message keeps, and whether another attempt makes sense. */
-import { APICallError, InvalidResponseDataError, LoadAPIKeyError, StreamProviderError } from "ai"
+import {
+  APICallError,
+  InvalidResponseDataError,
+  LoadAPIKeyError,
+  NoOutputGeneratedError,
+  StreamProviderError,
+} from "ai"
 import { causes } from "../../foundation/error/causes.ts"
 import { errorMessage } from "../../foundation/error/errorFormat.ts"
 import { NamedError } from "../../foundation/error/NamedError.ts"
@@ -88,6 +94,8 @@ export const fromError = (error: unknown, { providerID, aborted = false }: Circu
 
   if (APICallError.isInstance(error)) return parsed(ProviderError.parseAPICallError({ providerID, error }))
   if (StreamProviderError.isInstance(error)) return streamFailure(providerID, error)
+  // The answer stopped before its first word.
+  if (NoOutputGeneratedError.isInstance(error)) return worthAnotherAttempt(error.message)
   // The answer stopped in the middle. With data, the provider says something that it would say again.
   if (InvalidResponseDataError.isInstance(error) && error.data === undefined) return worthAnotherAttempt(error.message)
   return error instanceof Error ? unknown(errorMessage(error)) : fromValue(error)
