@@ -39,6 +39,8 @@ export const agentSessionEventSchema = z.discriminatedUnion("type", [
     eventId: engineText,
     sessionId: engineText.optional(),
     error: engineText,
+    /** The model can't be used as it is set up: asking again would bring the same. */
+    modelRefused: z.literal(true).optional(),
   }),
   z.object({ type: z.literal("file.changed"), eventId: engineText, path: engineText }),
 ])

@@ -38,6 +38,16 @@ describe("presentation script", () => {
     assert.include((results[0]!.input as { svg: string }).svg, 'viewBox="0 0 960 720" data-pptx-page-role="cover"')
   })
 
+  it("goes on with a deck that was broken off, and draws no page again", () => {
+    const calls = (pages: string) =>
+      converse(`${quickPrompt}以下页面已经保存：第 ${pages} 页；`, quickTools).results.map(
+        ({ name, input }: any) => input.pageNumber ?? name,
+      )
+    const rest = quickTools.slice(1)
+    assert.deepStrictEqual(calls("1、3"), [2, 4, ...rest])
+    assert.deepStrictEqual(calls("1、2、3、4"), rest)
+  })
+
   it("saves only the page that is asked for", () => {
     const facts = { projectId: "p", pageNumber: 7, totalPages: 9, pageType: "toc" }
     const page = { ...facts, title: "{目录}。", purpose: "a\nb", language: "zh-CN" }

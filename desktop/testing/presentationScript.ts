@@ -5,8 +5,16 @@ import { drawPage, type Page } from "./presentationPages.ts"
 
 const after = (text: string, label: string) => text.split(label)[1]?.split("\n")[0]?.trim() ?? ""
 
-const quickPage = (prompt: string, pageNumber: number): Omit<Page, "viewBox"> => {
+/** A prompt that goes on with a deck names the pages that are there. */
+const missingPages = (prompt: string, totalPages: number) => {
+  const existing = /以下页面已经保存：第 ([\d、]+) 页/.exec(prompt)?.[1]?.split("、").map(Number) ?? []
+  return Array.from({ length: totalPages }, (_, index) => index + 1).filter((page) => !existing.includes(page))
+}
+
+const quickPage = (prompt: string, saved: number): Omit<Page, "viewBox"> | undefined => {
   const totalPages = Number(/totalPages\D{0,20}(\d+)/.exec(prompt)?.[1] ?? 3)
+  const pageNumber = missingPages(prompt, totalPages)[saved]
+  if (pageNumber === undefined) return undefined
   const subject = after(prompt, "项目主题：")
   const pageType = pageNumber === 1 ? "cover" : pageNumber === totalPages ? "ending" : "content"
   const title = { cover: subject, content: `${subject}（${pageNumber - 1}）`, ending: "谢谢" }[pageType]
@@ -22,8 +30,8 @@ const requestedPage = (prompt: string): Page | undefined => {
 const nextPage = ({ prompt, results }: Conversation) => {
   const saved = results.filter(({ name }) => name === "vantelo_save_page").length
   const requested = requestedPage(prompt)
-  const page = requested ?? quickPage(prompt, saved + 1)
-  if (saved >= (requested ? 1 : page.totalPages)) return undefined
+  const page = requested ? [requested][saved] : quickPage(prompt, saved)
+  if (!page) return undefined
   const viewBox = /viewBox="([\d. ]+)"/.exec(prompt)?.[1] ?? "0 0 1280 720"
   return { ...page, svg: drawPage({ ...page, viewBox }) }
 }

@@ -145,6 +145,10 @@ interface DesktopServices {
   }) => Promise<PickedFiles | null>
   readonly releasePickedFiles: (token: string) => Promise<void>
   readonly storeGet: (store: string, key: string) => Promise<string | null>
+  /** Texts that people haven't finished, kept within half a second. */
+  readonly draftGet: (key: string) => Promise<string | null>
+  readonly draftSet: (key: string, text: string) => Promise<void>
+  readonly draftDelete: (key: string) => Promise<void>
   readonly setNativeTranslations: (bundle: DesktopNativeBundle) => Promise<void>
   readonly getZoomFactor: () => Promise<number>
   readonly setZoomFactor: (factor: number) => Promise<void>

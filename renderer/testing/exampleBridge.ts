@@ -27,6 +27,8 @@ export interface ExampleWorld {
   connection: VanteloModelConnectionResult["status"]
   runtime: VanteloRuntimeStatus
   drafts: readonly UserTemplateDraft[]
+  /** What people haven't finished writing, by its keys. */
+  readonly texts: Map<string, string>
   language: string | null
   /** Where the quick generation of every project stands. */
   run: ExampleRun | undefined
@@ -160,6 +162,7 @@ export const createExampleBridge = (
     connection: "success",
     runtime: exampleRuntimes.ready,
     drafts: [],
+    texts: new Map(),
     language: null,
     run: undefined,
     calibration: undefined,
@@ -194,6 +197,9 @@ export const createExampleBridge = (
     openFilePicker: async () => null,
     releasePickedFiles: async () => {},
     storeGet: async () => world.language,
+    draftGet: async (key) => world.texts.get(key) ?? null,
+    draftSet: async (key, text) => void world.texts.set(key, text),
+    draftDelete: async (key) => void world.texts.delete(key),
     setNativeTranslations: async () => {},
     getZoomFactor: async () => 1,
     setZoomFactor: async () => {},

@@ -44,7 +44,6 @@ const api = createExampleBridge({
   ...(request.calibration && { calibration: exampleCalibrationStates(chinese)[request.calibration] }),
   ...request.world,
 })
-if (request.brief && api.world.active) keepBrief(api.world.active.projectId, request.brief)
 
 const replace = (path: string, member: () => Promise<never>) => {
   const [area, name] = path.split(".") as [string, string | undefined]
@@ -55,4 +54,5 @@ for (const path of request.failing ?? []) replace(path, () => Promise.reject(new
 for (const path of request.silent ?? []) replace(path, () => new Promise(() => {}))
 
 Object.assign(window, { api })
+if (request.brief && api.world.active) await keepBrief(api.world.active.projectId, request.brief)
 await import("../shell/main.tsx")

@@ -15,6 +15,7 @@ const delta = (fields: object) => ({
   type: "message.part.delta",
   properties: { sessionID, partID: "prt_1", field: "text", delta: "so", ...fields },
 })
+const apiError = (data: object) => ({ type: "session.error", properties: { error: { name: "APIError", data } } })
 const tool = (state: object) => part({ type: "tool", id: "prt_2", callID: "c", tool: "save", state })
 
 describe("the engine's events", () => {
@@ -57,18 +58,27 @@ describe("the engine's events", () => {
       [],
     ],
     [
+      "a call that died with the engine is no failure of the turn that comes next",
+      [tool({ status: "error", error: "Tool execution aborted", metadata: { interrupted: true } })],
+      [],
+    ],
+    [
       "failures say what they know",
       [
         {
           type: "session.error",
           properties: { sessionID, error: { name: "APIError", data: { message: "No credit" } } },
         },
+        apiError({ message: "", statusCode: 401, isRetryable: false }),
+        apiError({ message: "Slow down", statusCode: 429, isRetryable: true }),
         { type: "session.error", properties: {} },
         part({ type: "step-finish", reason: "length" }),
         { type: "file.edited", properties: { file: "/a" } },
       ],
       [
         { type: "session.error", sessionId, error: "No credit" },
+        { type: "session.error", error: "APIError", modelRefused: true },
+        { type: "session.error", error: "Slow down" },
         { type: "session.error", error: "Tessaret session failed" },
         { type: "turn.completed", sessionId, finishReason: "length" },
         { type: "file.changed", path: "/a" },

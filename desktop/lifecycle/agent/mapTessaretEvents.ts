@@ -33,8 +33,25 @@ const askedV2Schema = z.object({ id: name, sessionID: name, action: name, resour
 
 const errorSchema = z.object({
   sessionID: name.optional(),
-  error: z.object({ name, data: z.object({ message: name.optional() }).optional() }).optional(),
+  error: z
+    .object({
+      name,
+      data: z
+        .object({
+          message: z.string().optional(),
+          statusCode: z.number().optional(),
+          isRetryable: z.boolean().optional(),
+        })
+        .optional(),
+    })
+    .optional(),
 })
+
+type EngineError = NonNullable<z.infer<typeof errorSchema>["error"]>
+
+/** A wrong key, address or model. Too many requests and broken connections pass by themselves. */
+const isRefusal = ({ name, data: { statusCode = 0, isRetryable } = {} }: EngineError) =>
+  name === "ProviderAuthError" || (name === "APIError" && !isRetryable && statusCode >= 400 && statusCode < 500)
 
 const progressSchema = z.object({ completedPages: z.int().min(0), totalPages: z.int().min(1) })
 
@@ -63,8 +80,15 @@ const mapPartUpdate: Mapping = (properties, partTypes) => {
   const call = { sessionId, callId, tool }
   if (state.status === "running") return { type: "tool.started", ...call }
   if (state.status === "completed") return { type: "tool.completed", ...call, ...progressIn(state.metadata) }
+  if (wasInterrupted(state.metadata)) return undefined
   return state.status === "error" && state.error ? { type: "tool.failed", ...call, error: state.error } : undefined
 }
+
+/**
+ * A call that was broken off has not failed. If the engine died meanwhile, it closes the call at the next prompt, whose
+ * turn has nothing to do with it.
+ */
+const wasInterrupted = (metadata: unknown) => z.object({ interrupted: z.literal(true) }).safeParse(metadata).success
 
 const progressIn = (metadata: unknown) => {
   const { data } = progressSchema.safeParse(metadata)
@@ -87,8 +111,12 @@ const mappings: Readonly<Record<string, Mapping>> = {
   },
   "session.error": (properties) => {
     const { sessionID, error } = errorSchema.parse(properties)
-    const text = error?.data?.message ?? error?.name ?? "Tessaret session failed"
-    return { type: "session.error", ...(sessionID && { sessionId: sessionID }), error: text }
+    return {
+      type: "session.error",
+      ...(sessionID && { sessionId: sessionID }),
+      error: error?.data?.message || error?.name || "Tessaret session failed",
+      ...(error && isRefusal(error) && { modelRefused: true }),
+    }
   },
   "file.edited": (properties) => ({ type: "file.changed", path: z.object({ file: name }).parse(properties).file }),
 }

@@ -10,7 +10,7 @@ import {
   VANTELO_RUN_QUALITY_CHECK_TOOL,
   VANTELO_SAVE_PAGE_TOOL,
 } from "../tools/presentationTools.ts"
-import { agentToolFailureCode, isRetryablePageFailure } from "./agentFailures.ts"
+import { agentToolFailureCode, isRetryablePageFailure, sessionFailureCode } from "./agentFailures.ts"
 import type { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
 import { isActive } from "./generationViews.ts"
 
@@ -117,7 +117,7 @@ export class GenerationWatcher {
         await this.#stop("REQUIRED_CONFIRMATION_MISSING", "Agent Session failed")
         return true
       case "session.error":
-        await this.#stop(event.sessionId ? "SESSION_DISCONNECTED" : "MODEL_NETWORK_ERROR", "Agent Session failed")
+        await this.#stop(sessionFailureCode(event), "Agent Session failed")
         return true
       case "session.idle":
         await this.#rest()

@@ -2,6 +2,7 @@ import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
 import { PAGE_COMPATIBILITY, VANTELO_SAVE_PAGE_TOOL } from "../tools/presentationTools.ts"
 
 type ToolFailure = Extract<AgentSessionEvent, { type: "tool.failed" }>
+type SessionFailure = Extract<AgentSessionEvent, { type: "session.error" }>
 
 /** The agent draws a page that is refused again by itself. */
 export const isRetryablePageFailure = ({ tool, error }: ToolFailure): boolean =>
@@ -18,4 +19,12 @@ export const agentToolFailureCode = (error: string): string => {
   if (error.includes("unavailable tool 'invalid'")) return "MODEL_OUTPUT_INVALID"
   if (runtimeErrors.some((beginning) => error.startsWith(beginning))) return "RUNTIME_UNAVAILABLE"
   return "SESSION_DISCONNECTED"
+}
+
+/** How the engine says that it has no model to ask. */
+const missingModel = ["No providers are available", "No models are available", "Model not found:"]
+
+export const sessionFailureCode = ({ sessionId, modelRefused, error }: SessionFailure): string => {
+  if (modelRefused || missingModel.some((text) => error.includes(text))) return "MODEL_REFUSED"
+  return sessionId ? "SESSION_DISCONNECTED" : "MODEL_NETWORK_ERROR"
 }

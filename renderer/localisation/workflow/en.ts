@@ -4,6 +4,8 @@ export const WORKFLOW_FAILURE_MESSAGES_EN = {
     "The model service turns requests down because there were too many. Vantelo tries again by itself a few times; saved slides are not affected.",
   "workflow.failure.MODEL_NETWORK_ERROR":
     "The connection to the model service broke. Saved slides are not affected. Check your network, then retry this step.",
+  "workflow.failure.MODEL_REFUSED":
+    "The model service turned the request down. Saved slides are not affected. Check the model, its address and its key in the settings, then retry this step.",
   "workflow.failure.SESSION_DISCONNECTED":
     "The model’s session ended before this step was finished. Saved slides are not affected. Retry this step.",
   "workflow.failure.MODEL_OUTPUT_INVALID":

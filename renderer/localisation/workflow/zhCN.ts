@@ -3,6 +3,8 @@ import type { en } from "./en.ts"
 export const WORKFLOW_FAILURE_MESSAGES_ZH_CN = {
   "workflow.failure.MODEL_RATE_LIMITED": "模型服务请求过于频繁，Vantelo 将有限次自动重试；已保存页面不受影响。",
   "workflow.failure.MODEL_NETWORK_ERROR": "模型服务连接中断，已保存页面不受影响。请检查网络后重试当前步骤。",
+  "workflow.failure.MODEL_REFUSED":
+    "模型服务拒绝了请求，已保存页面不受影响。请在设置中检查模型、地址和密钥，然后重试当前步骤。",
   "workflow.failure.SESSION_DISCONNECTED": "模型会话在完成当前步骤前结束，已保存页面不受影响。请重试当前步骤。",
   "workflow.failure.MODEL_OUTPUT_INVALID": "模型生成的页面数据在提交前被截断，尚未保存当前页。请重试当前步骤。",
   "workflow.failure.WORKFLOW_STALLED":

@@ -10,7 +10,7 @@ import { QuickGeneratePage } from "./QuickGeneratePage.tsx"
 const onReview = vi.fn()
 const onOpenSettings = vi.fn()
 
-const open = (run?: keyof ReturnType<typeof exampleRuns>, projectId = "project-00") =>
+const open = (run?: keyof ReturnType<typeof exampleRuns>, projectId = "project-00", texts = new Map()) =>
   openPage(
     (api) => {
       for (const name of ["loadQuickGeneration", "startQuickGeneration", "stopQuickGeneration"] as const) {
@@ -28,12 +28,11 @@ const open = (run?: keyof ReturnType<typeof exampleRuns>, projectId = "project-0
         />
       )
     },
-    run && { run: exampleRuns()[run] },
+    { texts, ...(run && { run: exampleRuns()[run] }) },
   )
 const brief = () => screen.findByLabelText<HTMLTextAreaElement>(t("quickGenerate.prompt.label"))
 
 it("starts a deck from a brief, once, and stops it", async () => {
-  localStorage.clear()
   const api = open()
   await brief()
   expect(button(t("quickGenerate.submit")).disabled).toBe(true)
@@ -58,18 +57,19 @@ it("starts a deck from a brief, once, and stops it", async () => {
 })
 
 it("keeps the brief of each project until it is emptied", async () => {
-  localStorage.clear()
-  open()
+  const texts = new Map()
+  open(undefined, "project-00", texts)
   await brief()
   await enter(t("quickGenerate.prompt.label"), "Tides")
-  open()
-  expect((await brief()).value).toBe("Tides")
-  open(undefined, "project-01")
+  open(undefined, "project-01", texts)
   expect((await brief()).value).toBe("")
+  open(undefined, "project-00", texts)
+  expect((await brief()).value).toBe("Tides")
+  await enter(t("quickGenerate.prompt.label"), "")
+  expect(texts.size).toBe(0)
 })
 
 it("says that a start failed, keeps the brief and shows what the application knows by now", async () => {
-  localStorage.clear()
   const api = open()
   await brief()
   await enter(t("quickGenerate.prompt.label"), "Tides")
@@ -82,7 +82,6 @@ it("says that a start failed, keeps the brief and shows what the application kno
 })
 
 it("needs the brief before a broken run goes on, and starts with the pages of that run", async () => {
-  localStorage.clear()
   const api = open("failed")
   await see(t("quickGenerate.retryPromptRequired"))
   const retry = () => button(t("standard.workflow.retry"))
@@ -94,7 +93,6 @@ it("needs the brief before a broken run goes on, and starts with the pages of th
 })
 
 it("leads to the settings without the agent's tools, and to the review of a finished deck", async () => {
-  localStorage.clear()
   open("unavailable")
   await see(t("quickGenerate.runtimeUnavailable.title"))
   await enter(t("quickGenerate.prompt.label"), "Tides")

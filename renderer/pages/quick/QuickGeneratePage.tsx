@@ -39,6 +39,7 @@ export function QuickGeneratePage(props: QuickGeneratePageProps) {
     () => untrack(() => props.service.load(props.projectId)),
     () => props.projectId,
   )
+  const brief = createLoader(readBrief, () => props.projectId)
   const running = () => {
     const current = workspace.value()
     return current !== undefined && isQuickGenerationActive(current)
@@ -50,8 +51,13 @@ export function QuickGeneratePage(props: QuickGeneratePageProps) {
   return (
     <div class="page quick" data-view={viewOf(workspace.value())}>
       <PageHead title={props.t("quickGenerate.title")} description={props.t("quickGenerate.subtitle")} />
-      <Show when={workspace.value()} fallback={<NotLoaded workspace={workspace} t={props.t} />}>
-        {(current) => <GenerationForm {...props} workspace={current()} loader={workspace} />}
+      <Show
+        when={brief.value() !== undefined && workspace.value()}
+        fallback={<NotLoaded workspace={workspace} t={props.t} />}
+      >
+        {(current) => (
+          <GenerationForm {...props} workspace={current()} loader={workspace} brief={brief.value() ?? ""} />
+        )}
       </Show>
     </div>
   )
@@ -67,10 +73,12 @@ const viewOf = (workspace: QuickGenerationWorkspace | undefined) => {
 interface GenerationFormProps extends QuickGeneratePageProps {
   readonly workspace: QuickGenerationWorkspace
   readonly loader: Loader<QuickGenerationWorkspace>
+  /** As it was when the page opened. */
+  readonly brief: string
 }
 
 function GenerationForm(props: GenerationFormProps) {
-  const [prompt, setPrompt] = createSignal(untrack(() => readBrief(props.projectId)))
+  const [prompt, setPrompt] = createSignal(untrack(() => props.brief))
   const [pageCount, setPageCount] = createSignal(String(QUICK_GENERATION_DEFAULT_PAGE_COUNT))
   const [actionError, setActionError] = createSignal(false)
   const { running: action, createAction } = createActions<"start" | "stop">()
@@ -91,7 +99,7 @@ function GenerationForm(props: GenerationFormProps) {
 
   const writePrompt = (text: string) => {
     setPrompt(text)
-    keepBrief(props.projectId, text)
+    void keepBrief(props.projectId, text)
     setActionError(false)
   }
   const writePageCount = (text: string) => {

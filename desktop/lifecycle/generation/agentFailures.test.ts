@@ -1,0 +1,17 @@
+import { expect, it } from "vitest"
+import { classifyWorkflowFailure } from "../workflow/workflowFailure.ts"
+import { sessionFailureCode } from "./agentFailures.ts"
+
+const failure = { type: "session.error", eventId: "e", sessionId: "s" } as const
+
+it.each([
+  ["a wrong key", { ...failure, error: "Unauthorized", modelRefused: true }, "MODEL_REFUSED"],
+  [
+    "no model at all",
+    { ...failure, error: "ProviderNoProvidersError: No providers are available\n    at x" },
+    "MODEL_REFUSED",
+  ],
+  ["anything else in the session", { ...failure, error: "?" }, "SESSION_DISCONNECTED"],
+] as const)("%s leads the user to what can be done", (_, event, code) => {
+  expect(classifyWorkflowFailure(sessionFailureCode(event))).toMatchObject({ code, action: "RETRY_STEP" })
+})
