@@ -1,5 +1,6 @@
 import { type ClientSettings, defaultBaseUrl, headersOf } from "./ClientSettings.ts"
 import { type Operation, requestOf } from "./Operation.ts"
+import { patientFetch } from "./patientFetch.ts"
 
 export interface CallOptions {
   /** Has failures thrown, in place of answering them. */
@@ -50,7 +51,7 @@ export const callEngine = async <Output>(
     ...(body !== undefined && { body }),
     ...(signal && { signal }),
   })
-  const response = await (settings.fetch ?? fetch)(request)
+  const response = await (settings.fetch ?? patientFetch)(request)
   const content = await contentOf(response)
   if (response.ok) return { data: content as Output, request, response }
   const error = new EngineError(response.status, content)

@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http"
 import type { AddressInfo } from "node:net"
 import { text } from "node:stream/consumers"
+import { Agent, getGlobalDispatcher, setGlobalDispatcher } from "undici"
 import { expect, it } from "vitest"
 import { createTessaretClient } from "./createTessaretClient.ts"
 import { operation, requestOf } from "./Operation.ts"
@@ -43,6 +44,21 @@ it("requests carry their directory, and answers their data or their failure", as
   const { error, response } = await client.session.get({ sessionID: "gone" })
   expect([error?.message, response.status]).toEqual(["Gone", 404])
   await expect(client.session.get({ sessionID: "gone" }, { throwOnError: true })).rejects.toMatchObject({ status: 404 })
+})
+
+it("an answer may take longer than the platform would wait", async () => {
+  using server = await serve((_, response) => setTimeout(() => response.end("{}"), 2000))
+  const usual = getGlobalDispatcher()
+  const impatient = new Agent({ headersTimeout: 100 })
+  setGlobalDispatcher(impatient)
+  try {
+    await expect(fetch(server.baseUrl)).rejects.toThrow("fetch failed")
+    const client = createTessaretClient({ baseUrl: server.baseUrl })
+    expect((await client.session.prompt({ sessionID: "s", parts: [] })).data).toEqual({})
+  } finally {
+    setGlobalDispatcher(usual)
+    await impatient.close()
+  }
 })
 
 it("events arrive whole, however they are cut, and a broken connection is made anew", async () => {

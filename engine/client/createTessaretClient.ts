@@ -8,13 +8,6 @@ type Operations = typeof operations
 
 type Call<One> = (input?: InputOf<One>, options?: CallOptions) => Promise<CallResult<OutputOf<One>>>
 
-/** An event as the server sends it. */
-export interface EngineEvent {
-  readonly id: string
-  readonly type: string
-  readonly properties: Readonly<Record<string, unknown>>
-}
-
 type Streams = typeof streams
 
 /** A connection that breaks is made anew. The first event on each says that what happened before it is missing. */

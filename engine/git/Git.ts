@@ -187,7 +187,7 @@ export const layer = Layer.effect(
 
     const uncommitted = Effect.fnUntraced(function* (worktree: string, scope: string) {
       const from = (yield* answer(worktree, ["rev-parse", "--verify", "HEAD"])) ?? (yield* emptyTree(worktree))
-      return yield* uncommittedPatch(strictly, files, { worktree, scope, from })
+      return yield* uncommittedPatch(() => strictly, files, { worktree, scope, from })
     })
 
     /** Compares untracked files with nothing. */

@@ -307,11 +307,11 @@ export const layer = Layer.effect(
       change: {
         capture: Effect.fn("Git.change.capture")(function* ({ repository, path }) {
           const run = onChanges("capture", path)
-          const patch = yield* uncommittedPatch(
-            (args, options) => run(args, "Failed to capture changes", options),
-            files,
-            { worktree: repository.worktree, scope: scopeOf(repository, path), from: "HEAD" },
-          )
+          const patch = yield* uncommittedPatch((failure) => (args, options) => run(args, failure, options), files, {
+            worktree: repository.worktree,
+            scope: scopeOf(repository, path),
+            from: "HEAD",
+          })
           return ChangeSet.make(patch)
         }),
         // In a folder below the root, git would pass over the files outside it and call that a success.

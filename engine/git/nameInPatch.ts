@@ -1,11 +1,15 @@
 /** Which file a patch is about. */
 
-const escapes: Readonly<Record<string, string>> = { t: "\t", n: "\n", r: "\r" }
+const escapes: Readonly<Record<string, string>> = { a: "\x07", b: "\b", t: "\t", n: "\n", v: "\v", f: "\f", r: "\r" }
 
 /** Git puts unusual names in quotes, and escapes what would end them. */
 const quoted = /^"((?:[^"\\]|\\.)*)"/s
 
-const unquote = (text: string) => text.replace(/\\(.)/gs, (_, letter: string) => escapes[letter] ?? letter)
+/** A control character without a letter of its own is written as three octal digits. */
+const unescape = (code: string) =>
+  code.length === 3 ? String.fromCharCode(Number.parseInt(code, 8)) : (escapes[code] ?? code)
+
+const unquote = (text: string) => text.replace(/\\([0-7]{3}|.)/gs, (_, code: string) => unescape(code))
 
 /** The name that a text begins with, and what follows it. */
 const readName = (text: string, end: RegExp) => {

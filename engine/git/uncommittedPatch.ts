@@ -41,20 +41,32 @@ const copyIfPresent = (files: FSUtil.Interface, from: string, to: string) =>
     Effect.orDie,
   )
 
-export const uncommittedPatch = <E>(run: Run<E>, files: FSUtil.Interface, { worktree, scope, from }: Uncommitted) =>
-  Effect.gen(function* () {
-    const git = (args: ReadonlyArray<string>, options?: Partial<GitOptions>) =>
-      run([...apart, ...args], { cwd: worktree, ...options })
+/** They are captured in one step, and there can be thousands. */
+const mention = (names: ReadonlyArray<Buffer>) =>
+  names.length > 1 ? `${names[0]} and ${names.length - 1} more` : `${names[0]}`
 
-    const untracked = fileNames(yield* git(["ls-files", "--others", "--exclude-standard", "-z", "--", scope]))
-    const userIndex = textOf(yield* git(["rev-parse", "--path-format=absolute", "--git-path", "index"]))
+/** `runOr` runs git for a step, and is told what has failed in case git itself doesn't say. */
+export const uncommittedPatch = <E>(
+  runOr: (failure: string) => Run<E>,
+  files: FSUtil.Interface,
+  { worktree, scope, from }: Uncommitted,
+) =>
+  Effect.gen(function* () {
+    const git = (failure: string, args: ReadonlyArray<string>, options?: Partial<GitOptions>) =>
+      runOr(failure)([...apart, ...args], { cwd: worktree, ...options })
+    const cannotCapture = "Failed to capture tracked changes"
+
+    const listing = ["ls-files", "--others", "--exclude-standard", "-z", "--", scope]
+    const untracked = fileNames(yield* git("Failed to list untracked changes", listing))
+    const userIndex = textOf(yield* git(cannotCapture, ["rev-parse", "--path-format=absolute", "--git-path", "index"]))
     const env = { GIT_INDEX_FILE: join(yield* Effect.orDie(files.makeTempDirectoryScoped()), "index") }
     yield* copyIfPresent(files, userIndex, env.GIT_INDEX_FILE)
-    yield* listAsEmpty(run, worktree, env.GIT_INDEX_FILE, untracked)
+    const runForUntracked = runOr(`Failed to capture untracked change: ${mention(untracked)}`)
+    yield* listAsEmpty(runForUntracked, worktree, env.GIT_INDEX_FILE, untracked)
 
     const diff = (settings: ReadonlyArray<string>, context: number) => {
       const options = [...patchOptions, "--no-renames", "--binary", "--full-index", `--unified=${context}`]
-      return git([...settings, "diff", ...options, from, "--", scope], { env })
+      return git(cannotCapture, [...settings, "diff", ...options, from, "--", scope], { env })
     }
     const { stdout } = yield* diff(["-c", "core.quotepath=false"], 3)
     if (isUtf8(stdout)) return stdout.toString("utf8")

@@ -133,6 +133,20 @@ layer(loopServices([weather, careful, slow, count]), { excludeTestServices: true
     }),
   )
 
+  it.effect("ends with its session, and asks the user nothing any more", () =>
+    Effect.gen(function* () {
+      const { ask, folder, heard, sessionID } = yield* openAgent(() => call("careful"), {
+        config: { permission: { careful: "ask" } },
+      })
+      const running = yield* Effect.forkChild(ask("Hello"))
+      while (heard("permission.asked").length === 0) yield* Effect.sleep(5)
+      yield* folder.inside(Session.use.remove(sessionID))
+      assert.isTrue(Exit.isFailure(yield* Fiber.await(running)))
+      assert.lengthOf(yield* folder.inside(Permission.use.list()), 0)
+      assert.lengthOf(heard("session.idle"), 1)
+    }),
+  )
+
   it.effect("is answered with its text, whenever it comes", () =>
     Effect.gen(function* () {
       const { ask, messages } = yield* openAgent(({ prompt }) => `You said ${prompt}`)

@@ -323,7 +323,7 @@ live("clients learn what is connected, but no secrets", () =>
 live("a client that can't be made is a defect, and the next call tries again", () =>
   Effect.gen(function* () {
     let attempts = 0
-    const { run } = yield* providerMachine({
+    const { run, log } = yield* providerMachine({
       config: endpointOf("http://127.0.0.1:1", { npm: "some-client" }),
       install: () => Effect.sync(() => (attempts++, { directory: "/nowhere", entrypoint: undefined })),
     })
@@ -335,5 +335,6 @@ live("a client that can't be made is a defect, and the next call tries again", (
       assert.include(String((error as Error).cause), "Package some-client has no import entrypoint")
       assert.strictEqual(attempts, expected)
     }
+    assert.include(log.join("\n"), "Package some-client has no import entrypoint")
   }),
 )

@@ -8,6 +8,7 @@ import * as Config from "../config/Config.ts"
 import * as Auth from "../foundation/credential/Auth.ts"
 import * as Global from "../foundation/environment/Global.ts"
 import * as RuntimeFlags from "../foundation/environment/RuntimeFlags.ts"
+import { errorFormat } from "../foundation/error/errorFormat.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import * as Env from "../foundation/instance/Env.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
@@ -79,6 +80,15 @@ const makeLanguage = async (model: ProviderV1.Model, state: RegistryState, envir
   return getModel ? getModel(client, model.api.id, options, model) : client.languageModel(model.api.id)
 }
 
+/** To the user, the error only names the provider. */
+const logReason = (defect: unknown) =>
+  InitError.isInstance(defect)
+    ? Effect.logError("the client of a provider can't be made", {
+        provider: defect.providerID,
+        error: errorFormat(defect.cause),
+      })
+    : Effect.void
+
 const Recent = Schema.Struct({ recent: Schema.Array(Schema.Unknown) })
 const RecentModel = Schema.Struct({ providerID: ProviderV2.ID, modelID: ModelV2.ID })
 
@@ -130,7 +140,7 @@ export const layer = Layer.effect(
       const language = yield* refineRejection(
         () => makeLanguage(model, registry, environment),
         (cause) => (isMissingModel(cause) ? new ModelNotFoundError({ providerID, modelID, cause }) : undefined),
-      )
+      ).pipe(Effect.tapDefect(logReason))
       registry.models.set(key, language)
       return language
     })

@@ -1,5 +1,9 @@
+import { Effect, Layer, Tracer } from "effect"
 import { expect, it } from "vitest"
 import { asks, silence, waitFor } from "../testing/answers.ts"
+import { engineServices } from "../app/testing/engineServices.ts"
+import { makeServer } from "./Server.ts"
+import { serverServices } from "./serverServices.ts"
 import { openServer } from "./testing/openServer.ts"
 
 interface Heard {
@@ -106,6 +110,35 @@ it("requests inside the process meet the same sessions", async () => {
   const found = await fetch(`${engine.baseUrl}/session/${created.id}?directory=/elsewhere`, { headers })
   expect(await found.json()).toMatchObject({ id: created.id, directory })
   expect((await fetch(`${engine.baseUrl}/session/${created.id}`)).status).toBe(401)
+})
+
+it("a start inside the process that failed is tried again", async () => {
+  let starts = 0
+  const fail = () => {
+    throw new Error(`Start ${++starts} failed`)
+  }
+  const failing = Layer.effectDiscard(Effect.sync(fail))
+  const services = Layer.provideMerge(engineServices([serverServices]), failing)
+  const { request } = makeServer(services, Layer.makeMemoMapUnsafe()).Default()
+  await expect(request("/global/health")).rejects.toThrow("Start 1 failed")
+  await expect(request("/global/health")).rejects.toThrow("Start 2 failed")
+})
+
+it("traces don't show the password that an address holds", async () => {
+  const spans: Array<Tracer.NativeSpan> = []
+  const tracer = Tracer.make({
+    span: (options) => {
+      const span = new Tracer.NativeSpan(options)
+      spans.push(span)
+      return span
+    },
+  })
+  await using engine = await openServer([], { password: "secret", tracer })
+  const token = Buffer.from("tessaret:secret").toString("base64")
+  expect((await fetch(`${engine.baseUrl}/global/health?auth_token=${token}`)).status).toBe(200)
+  const shown = JSON.stringify(spans.map(({ attributes }) => [...attributes]))
+  expect(shown).toContain("/global/health")
+  expect(shown).not.toContain(token)
 })
 
 it("a changed configuration opens the directory anew", async () => {

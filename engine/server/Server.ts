@@ -8,8 +8,10 @@
 import * as NodeHttpServer from "@effect/platform-node/NodeHttpServer"
 import { Cause, Effect, Exit, Layer, Scope } from "effect"
 import * as HttpEffect from "effect/http/HttpEffect"
+import * as UrlParams from "effect/http/UrlParams"
 import { memoMap } from "../foundation/service/memoMap.ts"
 import * as InstanceStore from "../project/InstanceStore.ts"
+import { AUTH_TOKEN_QUERY } from "./access/credentialIn.ts"
 import * as ServerAuth from "./access/ServerAuth.ts"
 import { disposeMiddleware } from "./instance/afterResponse.ts"
 import { type ListenOptions, listenOn, type Running } from "./listener/listen.ts"
@@ -51,19 +53,30 @@ const usualPort = 4096
 /** An own error of the system says more than its wrapping. */
 const reasonOf = (error: unknown) => (error instanceof Error && error.cause instanceof Error ? error.cause : error)
 
+/** Traces show the addresses of requests, which may hold the password. */
+const redactedNames = Layer.succeed(UrlParams.CurrentRedactedNames, [
+  ...UrlParams.CurrentRedactedNames.defaultValue(),
+  AUTH_TOKEN_QUERY,
+])
+
 /** Listeners and requests inside the process share one set of the services. */
 export const makeServer = <E>(services: Layer.Layer<Services | InstanceStore.Service, E>, memo = memoMap): Server => {
-  const all = Layer.merge(services, NodeHttpServer.layerHttpServices)
+  const all = Layer.mergeAll(services, NodeHttpServer.layerHttpServices, redactedNames)
   let listeners = 0
   let current: URL | undefined
 
-  /** Whatever the work opens, and the services that it uses, belong to the scope. */
-  const run = <A, E2>(scope: Scope.Scope, work: Effect.Effect<A, E2, Layer.Success<typeof all> | Scope.Scope>) =>
-    Layer.buildWithMemoMap(all, memo, scope).pipe(
+  /** Whatever the work opens, and the services that it uses, belong to the scope. A failure leaves nothing open. */
+  const open = async <A, E2>(work: Effect.Effect<A, E2, Layer.Success<typeof all> | Scope.Scope>) => {
+    const scope = Scope.makeUnsafe()
+    const exit = await Layer.buildWithMemoMap(all, memo, scope).pipe(
       Effect.flatMap((context) => Effect.provideContext(work, context)),
       Scope.provide(scope),
       Effect.runPromiseExit,
     )
+    if (Exit.isSuccess(exit)) return { scope, running: exit.value }
+    await Effect.runPromiseExit(Scope.close(scope, exit))
+    throw reasonOf(Cause.squash(exit.cause))
+  }
 
   /** Directories stay open between requests, and the process may go on without any. */
   const closeDirectoriesAtLast = Effect.acquireRelease(
@@ -71,13 +84,7 @@ export const makeServer = <E>(services: Layer.Layer<Services | InstanceStore.Ser
     () => Effect.suspend(() => (--listeners === 0 ? InstanceStore.use.disposeAll() : Effect.void)),
   )
 
-  const start = async (options: ListenOptions) => {
-    const scope = Scope.makeUnsafe()
-    const exit = await run(scope, Effect.andThen(closeDirectoriesAtLast, listenOn(options)))
-    if (Exit.isSuccess(exit)) return { scope, running: exit.value }
-    await Effect.runPromiseExit(Scope.close(scope, exit))
-    throw reasonOf(Cause.squash(exit.cause))
-  }
+  const start = (options: ListenOptions) => open(Effect.andThen(closeDirectoriesAtLast, listenOn(options)))
 
   const startAnywhere = (options: ListenOptions) =>
     start({ ...options, port: usualPort }).catch(() => start({ ...options, port: 0 }))
@@ -102,8 +109,18 @@ export const makeServer = <E>(services: Layer.Layer<Services | InstanceStore.Ser
   })
 
   const makeApplication = (): Application => {
-    const handler = run(Scope.makeUnsafe(), answerInside)
-    const fetch = async (request: Request) => (await Effect.runPromise(await handler))(request)
+    const openInside = () => open(answerInside)
+    let started: ReturnType<typeof openInside> | undefined
+    const forget = () => (started = undefined)
+    const fetch = async (request: Request) => {
+      if (!started) {
+        started = openInside()
+        // The next request tries again.
+        started.catch(forget)
+      }
+      const { running: answer } = await started
+      return answer(request)
+    }
     return {
       fetch,
       request: (input, init) =>

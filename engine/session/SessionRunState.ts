@@ -1,5 +1,6 @@
 /** Sees to it that a session answers one prompt or runs one shell command at a time, and says when it does. */
 import { Context, Effect, type Latch, Layer } from "effect"
+import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
 import type { SessionID } from "../foundation/identifier/SessionID.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
@@ -7,6 +8,7 @@ import { serviceUse } from "../foundation/service/serviceUse.ts"
 import * as BackgroundJob from "./BackgroundJob.ts"
 import { cancelBackgroundJobs } from "./cancelBackgroundJobs.ts"
 import type { WithParts } from "./record/Message.ts"
+import * as SessionEvent from "./record/sessionEvents.ts"
 import * as Runner from "./Runner.ts"
 import { BusyError } from "./Session.ts"
 import * as SessionStatus from "./SessionStatus.ts"
@@ -40,6 +42,7 @@ const cancelAll = (runners: ReadonlyMap<SessionID, SessionRunner>) =>
 export const layer = Layer.effect(
   Service,
   Effect.gen(function* () {
+    const events = yield* EventV2Bridge.Service
     const jobs = yield* BackgroundJob.Service
     const status = yield* SessionStatus.Service
     const state = yield* InstanceState.make(
@@ -50,6 +53,12 @@ export const layer = Layer.effect(
             Effect.sync(() => new Map<SessionID, SessionRunner>()),
             cancelAll,
           )
+          // Nobody else stops a run whose session is gone. The removal doesn't wait for it, since it may be a part of it.
+          const endWithSession = events.listen(({ type, data }) => {
+            const runner = type === SessionEvent.Deleted.type ? runners.get(data.sessionID) : undefined
+            return runner ? Effect.asVoid(Effect.forkIn(runner.cancel, scope)) : Effect.void
+          })
+          yield* Effect.asVoid(Effect.acquireRelease(endWithSession, (stop) => stop))
           return { scope, runners }
         }),
       { endsWork: true },
@@ -95,6 +104,10 @@ export const layer = Layer.effect(
   }),
 )
 
-export const node = LayerNode.make({ service: Service, layer, deps: [BackgroundJob.node, SessionStatus.node] })
+export const node = LayerNode.make({
+  service: Service,
+  layer,
+  deps: [EventV2Bridge.node, BackgroundJob.node, SessionStatus.node],
+})
 
 export const use = serviceUse(Service)

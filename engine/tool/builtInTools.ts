@@ -55,7 +55,6 @@ export const builtInTools = [
   { tool: WebSearchTool, isPresent: always },
   { tool: SkillTool, isPresent: always },
   { tool: ApplyPatchTool, isPresent: always },
-  // execute, lsp
   { tool: PlanExitTool, isPresent: canPlan },
 ] as const
 

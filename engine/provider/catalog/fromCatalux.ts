@@ -1,6 +1,7 @@
 /** Turns the entries of the public catalogue into the records of the registry. */
+import { Schema, Struct } from "effect"
 import * as ModelV2 from "../ModelV2.ts"
-import type * as ProviderV1 from "../ProviderV1.ts"
+import * as ProviderV1 from "../ProviderV1.ts"
 import * as ProviderV2 from "../ProviderV2.ts"
 import { defaultPackage } from "../client/clientPackages.ts"
 import { deepMerge, isPlainRecord } from "../deepMerge.ts"
@@ -109,9 +110,13 @@ export const fromCataluxProvider = (provider: Catalux.Provider): ProviderV1.Info
   ),
 })
 
+/** Models are looked at one by one, when somebody can use them. */
+const isProvider = Schema.is(ProviderV1.Info.mapFields(Struct.omit(["models"])))
+
 const tryToConvert = (entry: Catalux.Provider): ProviderV1.Info | undefined => {
   try {
-    return fromCataluxProvider(entry)
+    const provider = fromCataluxProvider(entry)
+    return isProvider(provider) ? provider : undefined
   } catch {
     return undefined
   }

@@ -62,3 +62,15 @@ it("a limit for the whole request, and the caller's own signal, end it", async (
   controller.abort("stop")
   assert.strictEqual(await stopped.catch((error) => error), "stop")
 })
+
+it("limits beyond what a timer can wait are none", async () => {
+  const { answer } = serverOf(events, ["a", 20], ["b", 20])
+  const slow = (async (...request) => {
+    await sleep(20)
+    request[1]?.signal?.throwIfAborted()
+    return answer(...request)
+  }) as typeof fetch
+  const ms = 9_999_999_999
+  const response = await boundedFetch({ timeout: ms, headerTimeout: ms, chunkTimeout: ms }, slow)("https://a")
+  assert.strictEqual(await response.text(), "ab")
+})

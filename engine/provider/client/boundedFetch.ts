@@ -58,29 +58,31 @@ export const wrapSSE = (response: Response, ms: number, controller: AbortControl
   return new Response(body, { status, statusText, headers: new Headers(headers) })
 }
 
-const isPositive = (ms: unknown): ms is number => typeof ms === "number" && ms > 0
+/** Timers know no longer time, and would end a request at once: somebody who writes more wants no limit. */
+const longestTimer = 2 ** 31 - 1
+
+const limitOf = (ms: unknown) => (typeof ms === "number" ? Math.min(ms, longestTimer) : undefined)
 
 const together = (signals: ReadonlyArray<AbortSignal | null | undefined>) => {
   const present = signals.filter((signal) => signal != null)
   return present.length > 1 ? AbortSignal.any(present) : present[0]
 }
 
-export const boundedFetch = (
-  { timeout, headerTimeout, chunkTimeout }: Limits,
-  inner: typeof fetch = providerFetch,
-): typeof fetch => {
+export const boundedFetch = (limits: Limits, inner: typeof fetch = providerFetch): typeof fetch => {
+  const [timeout, headerTimeout] = [limitOf(limits.timeout), limitOf(limits.headerTimeout)]
+  const chunkTimeout = limitOf(limits.chunkTimeout) ?? 0
   return async (input, init = {}) => {
-    const chunks = isPositive(chunkTimeout) ? new AbortController() : undefined
-    const headers = typeof headerTimeout === "number" ? timeoutController(headerTimeout) : undefined
+    const chunks = chunkTimeout > 0 ? new AbortController() : undefined
+    const headers = headerTimeout === undefined ? undefined : timeoutController(headerTimeout)
     const signal = together([
       init.signal,
       chunks?.signal,
       headers?.signal,
-      typeof timeout === "number" ? AbortSignal.timeout(timeout) : undefined,
+      timeout === undefined ? undefined : AbortSignal.timeout(timeout),
     ])
     // Some platforms end a request after a time of their own, unless `timeout` says otherwise.
     const settings: object = { ...init, ...(signal && { signal }), timeout: false }
     const response = await inner(input, settings).finally(() => headers?.clear())
-    return chunks ? wrapSSE(response, chunkTimeout as number, chunks) : response
+    return chunks ? wrapSSE(response, chunkTimeout, chunks) : response
   }
 }

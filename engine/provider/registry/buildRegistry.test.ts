@@ -188,7 +188,11 @@ describe("plugins", () => {
 live("a catalogue that can't be loaded, or holds nonsense, leaves what is configured", () =>
   Effect.gen(function* () {
     const config = { provider: { d: { models: { m: {} } } } }
-    const nonsense = { a: "maintenance", b: { models: { m: null } } } as unknown as Catalux.CataluxDocument
+    const nonsense = {
+      a: "maintenance",
+      b: { models: { m: null } },
+      c: { ...provider("c", { env: ["A_KEY"] }), name: null },
+    } as unknown as Catalux.CataluxDocument
     for (const document of [nonsense, Effect.die(new Error("no network"))])
       assert.deepStrictEqual(summary(yield* listOf({ config, env: { A_KEY: "k" }, catalogue: document })), ["d config"])
   }),

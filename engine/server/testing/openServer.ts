@@ -4,7 +4,7 @@
  *     await using engine = await openServer([[asks("weather"), "It is sunny."]])
  *     const client = engine.clientIn(engine.folder())
  */
-import { ConfigProvider, Layer, Logger } from "effect"
+import { ConfigProvider, Layer, Logger, Tracer } from "effect"
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
@@ -31,17 +31,19 @@ export interface Settings extends Partial<ListenOptions> {
   readonly password?: string
   /** Further variables of the engine's environment. */
   readonly environment?: Readonly<Record<string, string>>
+  readonly tracer?: Tracer.Tracer
 }
 
 export const openServer = async (script: Script = [], settings: Settings = {}) => {
-  const { password, environment = {}, ...options } = settings
+  const { password, environment = {}, tracer, ...options } = settings
   const root = realpathSync(mkdtempSync(join(tmpdir(), "server-")))
   const model = await ScriptedModel.open(script)
   const variables = { ...environment, ...(password !== undefined && { TESSARET_SERVER_PASSWORD: password }) }
   const services = Layer.provideMerge(
     engineServices([serverServices]),
-    Layer.merge(
+    Layer.mergeAll(
       Logger.layer([]),
+      tracer ? Layer.succeed(Tracer.Tracer, tracer) : Layer.empty,
       Layer.succeed(ConfigProvider.ConfigProvider, ConfigProvider.fromEnvRecord(variables)),
     ),
   )

@@ -122,9 +122,13 @@ export const sessionHandlers = HttpApiBuilder.group(
         message: Effect.fn("SessionHttpApi.message")(({ params }) =>
           read(Effect.mapError(MessageV2.get(params), notFound)),
         ),
-        remove: Effect.fn("SessionHttpApi.remove")(({ params }) =>
-          Effect.as(Effect.mapError(sessions.remove(params.sessionID), notFound), true),
-        ),
+        // Otherwise the last words of its run would be written into a session that is gone.
+        remove: Effect.fn("SessionHttpApi.remove")(function* ({ params: { sessionID } }) {
+          yield* requireSession(sessionID)
+          yield* prompts.cancel(sessionID)
+          yield* Effect.mapError(sessions.remove(sessionID), notFound)
+          return true
+        }),
         update: Effect.fn("SessionHttpApi.update")(function* ({ params: { sessionID }, payload }) {
           const { title, metadata, permission, time } = payload
           const { permission: rules = [] } = yield* requireSession(sessionID)
