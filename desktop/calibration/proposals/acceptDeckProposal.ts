@@ -70,11 +70,17 @@ export const restoreDraftFiles = async (
   const folder = await canonicalProjectFolder(projectPath)
   for (const { slideId, draftDigest } of listDrafts(database, id)) {
     const file = draftFile(folder, slideId)
-    if (readSvgIfThere(file)) continue
-    try {
-      replaceSvg(file, readBlob(folder, draftDigest))
-    } catch {
-      // An edit by hand isn't stored anywhere else.
-    }
+    const svg = readSvgIfThere(file) ? undefined : readBlobIfThere(folder, draftDigest)
+    // A failure has to be heard: without its file the row would be taken for a draft that was given up.
+    if (svg) replaceSvg(file, svg)
+  }
+}
+
+/** None for an edit by hand, which isn't stored anywhere else. */
+const readBlobIfThere = (folder: string, digest: string) => {
+  try {
+    return readBlob(folder, digest)
+  } catch {
+    return undefined
   }
 }

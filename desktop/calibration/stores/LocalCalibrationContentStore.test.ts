@@ -1,28 +1,14 @@
-import fs, { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs"
-import { syncBuiltinESMExports } from "node:module"
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { describe, expect, it } from "vitest"
 import { sha256 } from "../../files/sha256.ts"
 import { everythingIn } from "../../storage/testing/exampleRecords.ts"
 import { temporaryFiles, temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
 import { calibratedProject } from "./testing/calibratedProject.ts"
+import { failingRename } from "./testing/failingRename.ts"
 
 const draft = "<svg>draft</svg>"
 const later = "<svg>later</svg>"
-
-/** Lets no file take the place of the one at the end of the path. */
-const failingRename = (path: string) => {
-  const { renameSync } = fs
-  const replaceRename = (rename: typeof renameSync) => {
-    fs.renameSync = rename
-    syncBuiltinESMExports()
-  }
-  replaceRename((from, to) => {
-    if (String(to).endsWith(path)) throw new Error("held")
-    renameSync(from, to)
-  })
-  return { [Symbol.dispose]: () => replaceRename(renameSync) }
-}
 
 /** A deck of three pages, with `at` for the paths of its files. */
 const deck = async (storage: ReturnType<typeof temporaryStorage>) => {

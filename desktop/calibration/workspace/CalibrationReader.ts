@@ -5,6 +5,7 @@ import type { ExportHistoryService } from "../../lifecycle/export/ExportHistoryS
 import type { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
 import type { QualityCenterService } from "../../lifecycle/quality/QualityCenterService.ts"
+import { isDeckScope } from "../proposals/slideEditScope.ts"
 import { ruleIdOf } from "../stores/CheckEvidence.ts"
 import type { CalibrationVersion } from "../stores/CalibrationVersion.ts"
 import type { StoredProposal } from "../stores/CalibrationProposal.ts"
@@ -110,10 +111,10 @@ export class CalibrationReader {
     return { ...indexed, loaded }
   }
 
-  /** A small change that the agent has made can be undone like the user's own. */
+  /** What the agent has made of one page can be undone like the user's own edits, and gives back those that it replaced. */
   async #adoptAccepted({ id, projectPath }: ProjectSnapshot, proposal: StoredProposal, drafts: readonly SlideDraft[]) {
     const page = proposal.pages[0]
-    if (proposal.status !== "ACCEPTED" || proposal.risk !== "LOW" || !page) return
+    if (proposal.status !== "ACCEPTED" || isDeckScope(proposal.scope) || !page) return
     const draft = drafts.find(({ slideId }) => slideId === page.slideId)
     if (draft?.baseDigest !== page.beforeDigest || draft.draftDigest !== page.afterDigest) return
     const { content, histories } = this.#options
@@ -122,8 +123,11 @@ export class CalibrationReader {
   }
 
   async #proposalView({ projectPath }: ProjectSnapshot, proposal: StoredProposal): Promise<CalibrationProposal> {
-    const preview = async (digest: string) =>
-      pagePreview(projectPath, await this.#options.content.readBlob(projectPath, digest))
+    // The texts of an old proposal may be gone, as from a folder that was copied without its hidden parts.
+    const preview = async (digest: string) => {
+      const svg = await this.#options.content.readBlob(projectPath, digest).catch(() => undefined)
+      return svg && pagePreview(projectPath, svg)
+    }
     const { id, baseVersionId, scope, risk, status, instruction, summary, createdAt, updatedAt } = proposal
     const pages = proposal.pages.map(async (page) => {
       const beforePreviewUrl = await preview(page.beforeDigest)

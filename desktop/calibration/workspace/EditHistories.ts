@@ -6,6 +6,8 @@ interface EditHistory {
   /** Texts of the page, the oldest first. */
   readonly past: readonly string[]
   readonly present: string
+  /** What the page's draft held when it was last heard of. It differs from `present` while that couldn't be stored. */
+  readonly stored: string
   /** The next one to redo first. */
   readonly future: readonly string[]
 }
@@ -15,11 +17,22 @@ export class EditHistories {
   readonly #histories = new Map<string, EditHistory>()
   readonly #lastPages = new Map<string, string>()
 
-  record(projectId: string, pageId: string, before: string, after: string): void {
-    const known = this.#histories.get(keyOf(projectId, pageId))
-    // Somebody else may have changed the page since.
-    const past = known?.present === before ? known.past : []
-    this.#set(projectId, pageId, { past: [...past, before].slice(-mostSteps), present: after, future: [] })
+  /** The text that the next edit changes: the page as it is stored, with the edits that couldn't be. */
+  latestText(projectId: string, pageId: string, visible: string): string {
+    return this.#continued(projectId, pageId, visible)?.present ?? visible
+  }
+
+  record(projectId: string, pageId: string, visible: string, after: string): void {
+    const known = this.#continued(projectId, pageId, visible)
+    const past = known ? [...known.past, known.present] : [visible]
+    this.#set(projectId, pageId, { past: past.slice(-mostSteps), present: after, stored: visible, future: [] })
+  }
+
+  /** The page's draft holds the present text. */
+  markStored(projectId: string, pageId: string): void {
+    const key = keyOf(projectId, pageId)
+    const history = this.#histories.get(key)
+    if (history) this.#histories.set(key, { ...history, stored: history.present })
   }
 
   /** The text to go back to. */
@@ -28,7 +41,8 @@ export class EditHistories {
     const previous = history?.past.at(-1)
     if (!history || previous === undefined) throw new Error("Calibration Draft has nothing to undo")
     const { past, present, future } = history
-    this.#set(projectId, pageId, { past: past.slice(0, -1), present: previous, future: [present, ...future] })
+    const steps = { past: past.slice(0, -1), present: previous, future: [present, ...future] }
+    this.#set(projectId, pageId, { ...history, ...steps })
     return previous
   }
 
@@ -37,13 +51,16 @@ export class EditHistories {
     const next = history?.future[0]
     if (!history || next === undefined) throw new Error("Calibration Draft has nothing to redo")
     const { past, present, future } = history
-    this.#set(projectId, pageId, { past: [...past, present], present: next, future: future.slice(1) })
+    this.#set(projectId, pageId, { ...history, past: [...past, present], present: next, future: future.slice(1) })
     return next
   }
 
-  /** For a change that somebody else has made for the user, unless the page has a history of its own. */
+  /** For a change that somebody else has made for the user. What it has replaced of the user's own is one step back. */
   adopt(projectId: string, pageId: string, before: string, after: string): void {
-    if (!this.#histories.has(keyOf(projectId, pageId))) this.record(projectId, pageId, before, after)
+    const known = this.#histories.get(keyOf(projectId, pageId))
+    if (known?.stored === after) return
+    this.record(projectId, pageId, known?.stored ?? before, after)
+    this.markStored(projectId, pageId)
   }
 
   present(projectId: string, pageId: string): string | undefined {
@@ -61,6 +78,12 @@ export class EditHistories {
     const history = pageId === undefined ? undefined : this.#histories.get(keyOf(projectId, pageId))
     if (pageId === undefined || !history) return undefined
     return { pageId, canUndo: history.past.length > 0, canRedo: history.future.length > 0 }
+  }
+
+  /** The page's history, unless somebody else has changed the page since. */
+  #continued(projectId: string, pageId: string, visible: string): EditHistory | undefined {
+    const known = this.#histories.get(keyOf(projectId, pageId))
+    return known && [known.present, known.stored].includes(visible) ? known : undefined
   }
 
   #set(projectId: string, pageId: string, history: EditHistory): void {

@@ -20,6 +20,8 @@ export interface PageEditOptions {
   readonly slides: LocalSlideEditingPersistence
   readonly transformer: XmlSvgEditTransformer
   readonly histories: EditHistories
+  /** Brings files and rows together again that a save left apart. */
+  readonly settle: (project: ProjectSnapshot) => Promise<void>
 }
 
 interface PageCommand {
@@ -51,11 +53,12 @@ export class PageEdits {
     const context = await this.#context(command)
     const { project, visible } = context
     const { transformer, histories } = this.#options
-    if (project.workflowType === "beautify-pptx" && this.#changesWords(visible, command.change)) {
+    const before = histories.latestText(project.id, command.pageId, visible)
+    if (project.workflowType === "beautify-pptx" && this.#changesWords(before, command.change)) {
       throw new Error("Beautify text is immutable")
     }
     const images = await this.#resolveImages(project.id, command.change)
-    const { svg } = transformer.apply(visible, [toSvgCommand(command.change)], images)
+    const { svg } = transformer.apply(before, [toSvgCommand(command.change)], images)
     // First the history: an edit that can't be stored now can be stored later.
     histories.record(project.id, command.pageId, visible, svg)
     await this.#saveDraft(context, svg)
@@ -74,6 +77,16 @@ export class PageEdits {
   async retrySave(command: PageCommand): Promise<void> {
     const context = await this.#context(command)
     await this.#goTo(context, this.#options.histories.present(command.projectId, command.pageId) ?? context.visible)
+  }
+
+  /** Keeps the page's draft among the steps to undo, before something else takes its place. */
+  async rememberDraft(projectId: string, pageId: string): Promise<void> {
+    const { versions, slides, content, histories } = this.#options
+    const slide = await slides.load(projectId, pageId)
+    const draft = await versions.loadDraft(projectId, pageId)
+    if (!slide || draft?.baseDigest !== slide.sourceDigest) return
+    const svg = await content.readDraft(slide.project.projectPath, pageId, draft.draftDigest)
+    histories.adopt(projectId, pageId, slide.svg, svg)
   }
 
   /** Makes the draft a part of the deck. */
@@ -97,9 +110,22 @@ export class PageEdits {
     histories.forget(project.id, command.pageId)
   }
 
-  async #context({ projectId, calibrationVersionId, pageId }: PageCommand): Promise<EditContext> {
-    const { projects, versions, slides } = this.#options
-    const project = await requireActiveProject(projects, projectId)
+  async #context(command: PageCommand): Promise<EditContext> {
+    const project = await requireActiveProject(this.#options.projects, command.projectId)
+    try {
+      return await this.#read(project, command)
+    } catch {
+      // A save that failed half way must not keep the next one from succeeding.
+      await this.#options.settle(project)
+      return this.#read(project, command)
+    }
+  }
+
+  async #read(
+    project: ProjectSnapshot,
+    { projectId, calibrationVersionId, pageId }: PageCommand,
+  ): Promise<EditContext> {
+    const { versions, slides } = this.#options
     const version = await versions.loadCurrentVersion(projectId)
     if (version?.id !== calibrationVersionId) throw new Error("Calibration Version is stale")
     const page = version.slides.find(({ slideId }) => slideId === pageId)
@@ -136,8 +162,9 @@ export class PageEdits {
   /** A page that is as it was has no draft. */
   async #goTo(context: EditContext, svg: string): Promise<void> {
     const { project, page, slide } = context
-    if (svg === slide.svg) await this.#options.versions.deleteDraft(project.id, page.slideId)
-    else await this.#saveDraft(context, svg)
+    if (svg !== slide.svg) return this.#saveDraft(context, svg)
+    await this.#options.versions.deleteDraft(project.id, page.slideId)
+    this.#options.histories.markStored(project.id, page.slideId)
   }
 
   async #saveDraft({ project, version, page }: EditContext, svg: string): Promise<void> {
@@ -149,6 +176,7 @@ export class PageEdits {
       baseDigest: page.contentDigest,
       svg,
     })
+    this.#options.histories.markStored(project.id, page.slideId)
   }
 }
 

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { ExportHistoryService } from "../../lifecycle/export/ExportHistoryService.ts"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
 import type { QualityCenterService } from "../../lifecycle/quality/QualityCenterService.ts"
@@ -72,7 +73,11 @@ export const createVanteloCalibrationWorkspace = (dependencies: CalibrationDepen
     checker: new XmlLocalCalibrationChecker(),
     id,
   })
-  const shared = { projects, versions, versionService, slides, histories }
+  const settle = async (project: ProjectSnapshot) => {
+    await restoreDraftFiles(database, project)
+    await settleCalibration(database, project)
+  }
+  const shared = { projects, versions, versionService, slides, histories, settle }
   const proposals = new SqliteCalibrationProposalPersistence(database)
   const authorizations = new SlideEditAuthorizations(database)
   const proposing = { slides, authorizations, transformer, proposals, versions, id }
@@ -97,10 +102,6 @@ export const createVanteloCalibrationWorkspace = (dependencies: CalibrationDepen
     proposals,
     workflows,
     agentAvailable: async (path) => (await sessions?.hasTools(path, [VANTELO_APPLY_AI_SLIDE_EDIT_TOOL])) ?? false,
-    async settle(project) {
-      await restoreDraftFiles(database, project)
-      await settleCalibration(database, project)
-    },
   })
   const restore = async ({ projectId, calibrationVersionId, restoreVersionId }: CommandOf<"RESTORE_VERSION">) => {
     const { projectPath } = await requireActiveProject(projects, projectId)
@@ -134,7 +135,11 @@ export const createVanteloCalibrationWorkspace = (dependencies: CalibrationDepen
       CONFIRM_DELIVERY: (command) => evidence.confirm(command),
       RESTORE_VERSION: restore,
       async ACCEPT_PROPOSAL({ projectId, proposalId }) {
-        if (!(await isForDeck(projectId, proposalId))) return void (await local.accept(proposalId, projectId))
+        if (!(await isForDeck(projectId, proposalId))) {
+          const proposal = await proposals.loadProposal(projectId, proposalId)
+          for (const { slideId } of proposal?.pages ?? []) await edits.rememberDraft(projectId, slideId)
+          return void (await local.accept(proposalId, projectId))
+        }
         const { projectPath } = await requireActiveProject(projects, projectId)
         await deck.accept(proposalId, projectId, projectPath)
       },

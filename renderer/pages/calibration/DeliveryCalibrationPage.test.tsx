@@ -1,4 +1,4 @@
-import { fireEvent, screen, within } from "@solidjs/testing-library"
+import { cleanup, fireEvent, screen, within } from "@solidjs/testing-library"
 import { beforeEach, expect, it, vi } from "vitest"
 import { exampleCalibrationStates } from "../../testing/exampleCalibrationStates.ts"
 import { button, later, openPage, press, see, settled, t } from "../../testing/openPage.tsx"
@@ -91,6 +91,45 @@ it("stores words and a version before it turns the page", async () => {
   await wait(0)
   expect(commands(api)).toEqual([{ kind: "TEXT", value: "New" }, "CHECKPOINT_DRAFT", "SET_FOCUS"])
   await see(t("calibration.selectElement"))
+})
+
+it("stores words on the page that they were written on, though the next one comes meanwhile", async () => {
+  const api = open()
+  await selectTitle()
+  const { mock, ...execute } = vi.mocked(api.vanteloWorkspaces.executeCalibration)
+  const turn = async (page: HTMLElement) => {
+    fireEvent.click(page)
+    await wait(0)
+    await wait(0)
+    return mock.results.at(-1)!.value
+  }
+  const turned = await turn(pageButton(/Margin/))
+  await turn(within(screen.getByRole("navigation")).getAllByRole("button")[0]!)
+  const [{ command: back }] = mock.lastCall!
+  await selectTitle()
+  const { promise, answer } = later<typeof turned>()
+  execute.mockReturnValueOnce(promise)
+  void turn(pageButton(/Margin/))
+  await wait(0)
+  await type("New")
+  answer(turned)
+  await wait(400)
+  expect(mock.lastCall![0].command).toMatchObject({
+    type: "APPLY_ELEMENT_CHANGE",
+    pageId: back.type === "SET_FOCUS" && back.focus.pageId,
+  })
+})
+
+it("locks nothing when the last words can't be stored after the page is gone", async () => {
+  const api = open()
+  await selectTitle()
+  await type("New")
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  vi.mocked(api.vanteloWorkspaces.executeCalibration).mockRejectedValueOnce(new Error("lost"))
+  cleanup()
+  await wait(0)
+  expect(commands(api)).toEqual([{ kind: "TEXT", value: "New" }])
+  expect(onUnsafeChange.mock.lastCall).toEqual([false])
 })
 
 it("warns when a change may be lost, stays on the page, and saves again", async () => {

@@ -27,7 +27,13 @@ const finalEvidence = ({ evidence }: DeliveryCalibrationWorkspace) =>
 
 /** Everything that happens on the calibration page, for as long as it is open. */
 export const createCalibration = ({ projectId, service, onUnsafeChange, preserveText }: CalibrationOptions) => {
-  const record = createCalibrationRecord({ projectId, service, onUnsafeChange })
+  let disposed = false
+  const record = createCalibrationRecord({
+    projectId,
+    service,
+    // Once the page is gone nobody could save again, and a warning would lock the whole window.
+    onUnsafeChange: (unsafe) => disposed || onUnsafeChange(unsafe),
+  })
   const edits = createDirectEdits(record)
   const exports = createCalibrationExportTaskController(service, projectId)
   const { running: task, createAction: createTask } = createActions<"proposal" | "export">()
@@ -38,7 +44,6 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   const [actionFailed, setActionFailed] = createSignal(false)
   const [historyFailed, setHistoryFailed] = createSignal(false)
   let activityTimer: ReturnType<typeof setTimeout> | undefined
-  let disposed = false
 
   const selectedElement = () => edits.elements().find(({ id }) => id === selection())
   const canRemove = ({ kind }: EditableSvgElement) => !(preserveText && kind === "text")

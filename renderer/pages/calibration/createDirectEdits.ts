@@ -35,10 +35,10 @@ export interface DirectEdits {
 
 export const createDirectEdits = (record: CalibrationRecord): DirectEdits => {
   const [unconfirmed, setUnconfirmed] = createSignal<readonly CalibrationElementChange[]>([])
-  let pending: CalibrationElementChange | undefined
+  /** With the page that it was made on: another one may be in focus when it is sent. */
+  let pending: { readonly change: CalibrationElementChange; readonly pageId: string } | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  const pageOf = () => record.current()?.focus.pageId
   const send = async (change: CalibrationElementChange, pageId: string) => {
     await record.run(({ project, calibrationVersion }) => ({
       type: "APPLY_ELEMENT_CHANGE",
@@ -51,17 +51,17 @@ export const createDirectEdits = (record: CalibrationRecord): DirectEdits => {
   }
   const flush = () => {
     clearTimeout(timer)
-    const change = pending
-    const pageId = pageOf()
+    if (pending) void send(pending.change, pending.pageId)
     pending = undefined
-    if (change && pageId) void send(change, pageId)
     return record.settled()
   }
   const wait = (change: CalibrationElementChange) => {
-    const merged = pending && merge(pending, change)
+    const pageId = record.current()?.focus.pageId
+    if (pageId === undefined) return
+    const merged = pending?.pageId === pageId ? merge(pending.change, change) : undefined
     if (!merged) void flush()
-    const replaced = pending
-    pending = merged ?? change
+    const replaced = pending?.change
+    pending = { change: merged ?? change, pageId }
     setUnconfirmed((all) => [...all.filter((other) => other !== replaced), merged ?? change])
     const pause = pauses[change.kind]
     if (pause === undefined) void flush()
