@@ -4,8 +4,8 @@ import { basename, extname, join } from "node:path"
 import { isInside } from "@vantelo/desktop/files/paths"
 import { parseSvg, svgText, withDescendants } from "@vantelo/desktop/runtime/svg/SvgDocument"
 
-const inImages = /^\.\.\/images\/([\w.~%-]+)$/
-const elsewhere = /^\.\.\/(?:images\/material|icons)\/[\w./~%-]+$/
+const inImages = /^\.\.\/images\/((?:(?!%2f|%5c)[\w.~%-])+)$/i
+const elsewhere = /^\.\.\/(?:images|icons)\//
 const embeddedSvg = /^data:image\/svg\+xml(?:;charset=[\w-]+)?(;base64)?,(.*)$/is
 
 export interface AdoptedPage {
@@ -34,14 +34,24 @@ const nameIn = (reference: string, projectPath: string): string | undefined => {
   if (own) return own
   const [, base64, content] = embeddedSvg.exec(reference) ?? []
   if (content !== undefined) {
-    const bytes = base64 ? Buffer.from(content, "base64") : Buffer.from(decodeURIComponent(content))
+    const bytes = base64 ? Buffer.from(content, "base64") : Buffer.from(unescaped(content))
     return store(`embedded-${digest(bytes)}.svg`, bytes, projectPath)
   }
   if (!elsewhere.test(reference)) return undefined
-  const path = realpathSync(join(projectPath, "svg_output", decodeURIComponent(reference)))
-  if (!isInside(realpathSync(projectPath), path)) throw new Error(`The picture ${reference} lies outside the project`)
-  return store(basename(path), readFileSync(path), projectPath)
+  const path = pictureFile(reference, projectPath)
+  // Pages may not name a file with these signs, not even as encodeURIComponent writes them.
+  return store(basename(path).replaceAll(/[!'()*]/g, "-"), readFileSync(path), projectPath)
 }
+
+/** The file that a page refers to. Fails unless it is there, and in the project. */
+export const pictureFile = (reference: string, projectPath: string): string => {
+  const path = realpathSync(join(projectPath, "svg_output", unescaped(reference.replace(/[?#].*$/s, ""))))
+  if (!isInside(realpathSync(projectPath), path)) throw new Error(`The picture ${reference} lies outside the project`)
+  return path
+}
+
+/** As browsers do it: a percent sign that begins no escape stands for itself. */
+const unescaped = (text: string) => decodeURIComponent(text.replaceAll(/%(?![\da-f]{2})/gi, "%25"))
 
 /** Two pictures of one name are told apart by their content. */
 const store = (wanted: string, bytes: Buffer, projectPath: string): string => {

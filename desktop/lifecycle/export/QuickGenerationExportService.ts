@@ -7,12 +7,12 @@ import {
   type ExportArtifactResult,
   type ExportVersion,
 } from "@vantelo/contracts/export"
-import { projectSnapshotSchema, type ProjectEvent, type ProjectSnapshot } from "@vantelo/contracts/project"
+import { projectSnapshotSchema, type ProjectSnapshot } from "@vantelo/contracts/project"
 import { sha256 } from "../../files/sha256.ts"
 import type { CalibrationExportSnapshot } from "../../storage/exports/calibrationLinks.ts"
 import type { LatestQuality, LocalExportPersistence } from "../../storage/exports/LocalExportPersistence.ts"
 import { hasCompleteRoster, requireGeneratingWorkflow } from "../project/generatedDeck.ts"
-import { statusEvent } from "../project/projectEvents.ts"
+import { statusEvent, workEvent } from "../project/projectEvents.ts"
 import { transitionProject, type TransitionOptions } from "../project/projectTransition.ts"
 import type { CheckedProject } from "../quality/QuickGenerationQualityService.ts"
 
@@ -150,7 +150,10 @@ export class QuickGenerationExportService {
       previousProject,
       project,
       events: [
-        this.#exportEvent(project, createdAt, "export.completed", "completed", payload),
+        workEvent(project, {
+          ...{ id: this.#id(), eventType: "export.completed", stage: "EXPORTING", status: "completed" },
+          ...{ payload, createdAt },
+        }),
         statusEvent(step.event, this.#id(), project.sessionId),
       ],
       exportVersion,
@@ -210,7 +213,10 @@ export class QuickGenerationExportService {
     const message = (failure instanceof Error && failure.message.trim()) || "PPTX export failed"
     const details = { task: "export-pptx", command: "daz-urezid.svg-to-pptx", exitCode: null, message }
     const { project, event } = transitionProject(previousProject, "FAILED", { at: this.#now(), failure: details })
-    const failed = this.#exportEvent(project, event.occurredAt, "export.failed", "failed", { recoverable: true })
+    const failed = workEvent(project, {
+      ...{ id: this.#id(), eventType: "export.failed", stage: "EXPORTING", status: "failed" },
+      ...{ payload: { recoverable: true }, createdAt: event.occurredAt },
+    })
     const events = [failed, statusEvent(event, this.#id(), project.sessionId)]
     await this.#persistence.saveState({ previousProject, project, events })
   }
@@ -224,17 +230,6 @@ export class QuickGenerationExportService {
     const events = [statusEvent(event, this.#id(), project.sessionId)]
     await this.#persistence.saveState({ previousProject, project, events })
     return project
-  }
-
-  #exportEvent(
-    { id: projectId, sessionId }: ProjectSnapshot,
-    createdAt: string,
-    eventType: string,
-    status: string,
-    payload: Readonly<Record<string, unknown>>,
-  ): ProjectEvent {
-    const identity = { id: this.#id(), projectId, ...(sessionId && { sessionId }) }
-    return { ...identity, eventType, stage: "EXPORTING", status, payload, createdAt }
   }
 }
 

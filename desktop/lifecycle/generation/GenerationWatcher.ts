@@ -85,6 +85,7 @@ export class GenerationWatcher {
     const { sessions, reconnectDelayMs = 2_000 } = this.#options
     const { sessionId, projectPath } = this.#generation
     for (let attempt = 1; !this.#closed; attempt++) {
+      this.#subscription.close()
       try {
         this.#subscription = await sessions.events(projectPath)
         if (!(await sessions.isWorking(sessionId, projectPath))) {

@@ -1,4 +1,4 @@
-import { projectEventSchema, type ProjectEvent } from "@vantelo/contracts/project"
+import { projectEventSchema, type ProjectEvent, type ProjectSnapshot } from "@vantelo/contracts/project"
 import type { ProjectSessionBinding } from "./projectSession.ts"
 import type { ProjectStatusChange } from "./projectTransition.ts"
 
@@ -16,6 +16,12 @@ export const statusEvent = (event: ProjectStatusChange, id: string, sessionId?: 
     createdAt: occurredAt,
   })
 }
+
+/** The history's entry for what was done with a project. */
+export const workEvent = (
+  { id: projectId, sessionId }: ProjectSnapshot,
+  work: Omit<ProjectEvent, "projectId" | "sessionId">,
+): ProjectEvent => ({ projectId, ...(sessionId && { sessionId }), ...work })
 
 export const bindingEvent = (event: ProjectSessionBinding, id: string): ProjectEvent =>
   projectEventSchema.parse({

@@ -9,7 +9,7 @@ import {
 } from "@vantelo/contracts/quality"
 import type { LocalQualityCheckPersistence } from "../../storage/quality/LocalQualityCheckPersistence.ts"
 import { hasCompleteRoster, requireGeneratingWorkflow } from "../project/generatedDeck.ts"
-import { statusEvent } from "../project/projectEvents.ts"
+import { statusEvent, workEvent } from "../project/projectEvents.ts"
 import { transitionProject } from "../project/projectTransition.ts"
 import { pageFileOf, requirePageRoster } from "./pageRoster.ts"
 
@@ -118,8 +118,11 @@ export class QuickGenerationQualityService {
       createdAt: event.occurredAt,
     }
     const issues = this.#canonicalIssues(run, report, slides)
-    const checked = this.#checkEvent(project, event.occurredAt, "quality.checked", passed ? "passed" : "failed", {
-      ...{ checkedPages, errorCount, warningCount, reportPath, qualityRunId: run.id },
+    const checked = workEvent(project, {
+      ...{ id: this.#id(), eventType: "quality.checked", stage: "QUALITY_CHECKING" },
+      status: passed ? "passed" : "failed",
+      payload: { checkedPages, errorCount, warningCount, reportPath, qualityRunId: run.id },
+      createdAt: event.occurredAt,
     })
     await this.#persistence.saveState({
       previousProject,
@@ -156,8 +159,9 @@ export class QuickGenerationQualityService {
   /** The check could not be carried out: the project is where it can be tried again. */
   async #goBack(previousProject: ProjectSnapshot): Promise<void> {
     const { project, event } = transitionProject(previousProject, "GENERATING", { at: this.#now() })
-    const failed = this.#checkEvent(project, event.occurredAt, "quality.check.execution_failed", "failed", {
-      recoverable: true,
+    const failed = workEvent(project, {
+      ...{ id: this.#id(), eventType: "quality.check.execution_failed", stage: "QUALITY_CHECKING", status: "failed" },
+      ...{ payload: { recoverable: true }, createdAt: event.occurredAt },
     })
     await this.#persistence.saveState({
       previousProject,
@@ -165,17 +169,6 @@ export class QuickGenerationQualityService {
       events: [failed, statusEvent(event, this.#id(), project.sessionId)],
       slideQualityStatus: "FAILED",
     })
-  }
-
-  #checkEvent(
-    { id: projectId, sessionId }: ProjectSnapshot,
-    createdAt: string,
-    eventType: string,
-    status: string,
-    payload: Readonly<Record<string, unknown>>,
-  ): ProjectEvent {
-    const identity = { id: this.#id(), projectId, ...(sessionId && { sessionId }) }
-    return { ...identity, eventType, stage: "QUALITY_CHECKING", status, payload, createdAt }
   }
 }
 

@@ -136,11 +136,14 @@ it("whoever closes gives the step up, and the next instance takes it at once", a
 
 it("a step that a service of this application drives stays with it, also after the machine has slept", async () => {
   using test = await open()
+  await test.worker.start()
+  test.endOf("one").reject(new VanteloWorkflowExecutionError("MODEL_NETWORK_ERROR"))
+  await test.settle()
   const step = { runId: test.runs[0]!, stepKey: "one", owner: "me" }
   await test.store.claimStep({ ...step, now: second(0), leaseExpiresAt: second(30) })
   test.clock.now = 3600
-  await test.worker.start()
-  expect((await test.state()).steps[0]).toMatchObject({ status: "RUNNING", attempt: 1, leaseExpiresAt: second(30) })
+  await test.worker.reconcileOnce()
+  expect((await test.state()).steps[0]).toMatchObject({ status: "RUNNING", attempt: 2, leaseExpiresAt: second(30) })
   await test.worker.close()
 })
 

@@ -226,6 +226,8 @@ export class VanteloWorkflowWorker {
     const attempt = { runId: run.id, stepKey: step.stepKey, owner: this.#owner, attempt: step.attempt }
     await this.#quietly("workflow.failure.persist.failed", async () => {
       await this.#coordinator.fail({ ...attempt, failureCode, message, failedAt: this.#now() })
+      // Its user may have a service try it again.
+      this.#claimed.delete(step.id)
     })
   }
 

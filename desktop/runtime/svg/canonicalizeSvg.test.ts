@@ -25,6 +25,16 @@ describe("a page as its editor reads it", () => {
       `<style>g &gt; rect { fill: red }</style><rect id="a" class="x"/>`,
     ],
     [
+      "keeps styles that such a rule would otherwise overrule",
+      `<style>g > rect { fill: red } rect { fill: blue }</style><rect id="a" style="fill: green; stroke: #abc"/>`,
+      `<style>g &gt; rect { fill: red } rect { fill: blue }</style><rect id="a" style="fill: green" stroke="#AABBCC"/>`,
+    ],
+    [
+      "heeds no rule in a comment",
+      `<style>/* a /* b */ rect { fill: red } /* rect { fill: blue }</style><rect id="a"/>`,
+      `<rect id="a" fill="#FF0000"/>`,
+    ],
+    [
       "has plain numbers",
       `<g id="g" font-size="2em"><rect id="r" x="50%" y="10px" width="1in" height="25%" rx=".5em"/></g><linearGradient x2="100%"/>`,
       `<g id="g" font-size="32"><rect id="r" x="640" y="10" width="96" height="180" rx="16"/></g><linearGradient x2="100%"/>`,

@@ -45,16 +45,28 @@ const inlineStyles = (document: Document, elements: readonly Element[]) => {
   const read = sheets.map((sheet) => readStyleSheet(sheet.textContent ?? ""))
   const rules = read.flatMap((sheet) => sheet.rules)
   const isComplete = read.every((sheet) => sheet.complete)
-  for (const element of elements) inlineStyle(element, rules, isComplete)
+  const remaining = isComplete
+    ? ""
+    : sheets
+        .map((sheet) => sheet.textContent)
+        .join("\n")
+        .toLowerCase()
+  // Over an attribute, a sheet that stays would win.
+  const contested = new Set([...presentation].filter((name) => remaining.includes(name)))
+  for (const element of elements) inlineStyle(element, rules, { isComplete, contested })
   if (isComplete) for (const sheet of sheets) sheet.parentNode?.removeChild(sheet)
 }
 
-const inlineStyle = (element: Element, rules: readonly StyleRule[], isComplete: boolean) => {
+const inlineStyle = (
+  element: Element,
+  rules: readonly StyleRule[],
+  { isComplete, contested }: { readonly isComplete: boolean; readonly contested: ReadonlySet<string> },
+) => {
   const matching = rules.filter((rule) => applies(rule, element)).flatMap(({ declarations }) => [...declarations])
   const own = declarationsIn(element.getAttribute("style") ?? "")
   const rest: string[] = []
   for (const [name, value] of new Map([...matching, ...own])) {
-    if (presentation.has(name)) element.setAttribute(name, value)
+    if (presentation.has(name) && !(own.has(name) && contested.has(name))) element.setAttribute(name, value)
     else if (own.has(name)) rest.push(`${name}: ${value}`)
   }
   if (rest.length > 0) element.setAttribute("style", rest.join("; "))

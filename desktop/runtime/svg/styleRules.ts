@@ -54,11 +54,8 @@ export const readStyleSheet = (text: string): StyleSheet => {
   return { rules: rules.toSorted((one, other) => one.weight - other.weight), complete }
 }
 
-const withoutComments = (text: string) =>
-  text
-    .split("/*")
-    .map((part, index) => (index === 0 ? part : part.slice(part.indexOf("*/") + 2 || part.length)))
-    .join("")
+/** One that is never closed reaches to the end. */
+const withoutComments = (text: string) => text.replaceAll(/\/\*[^]*?(?:\*\/|$)/g, "")
 
 const selectorIn = (text: string): SimpleSelector | undefined => {
   const parts = /^([a-z][\w-]*|\*)?((?:[.#][\w-]+)*)$/i.exec(text)
