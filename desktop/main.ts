@@ -27,7 +27,8 @@ const start = async ({ host, logger, userData }: OpenedApplication) => {
     sparePort,
     environment: async () => (await prepared).environment(),
     onStarted: async () => (await prepared).modelSettings.markRuntimeSynced(),
-    onEvent: async (event) => (await product).engineChanged(event),
+    // A product that could not open has said so.
+    onEvent: (event) => void product.then(({ engineChanged }) => engineChanged(event)).catch(() => {}),
   })
   const isQuitting = beforeQuitting(host, async () => {
     await engine.end()

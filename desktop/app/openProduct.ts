@@ -50,7 +50,7 @@ export const openProduct = async (
   return {
     engineChanged(event) {
       recordEngineEvent(event)
-      if (event.kind === "exited") void runtime.recover()
+      if (event.kind === "exited") void runtime.recover().catch((error: unknown) => report("recover", error))
     },
     start: runtime.start,
     close: runtime.close,

@@ -99,7 +99,7 @@ export class ChromiumShell implements Shell {
         devTools.browser.send("Target.setDiscoverTargets", { discover: true }),
         this.pages.intercept(devTools.browser, (frameId, url) => this.windows.refuse(frameId, url)),
       ])
-      const [companion, { product }] = await Promise.race([ready, tooLate(), diskFull(this.#options.profile)])
+      const [companion, { product }] = await Promise.race([ready, tooLate(this.#options.profile)])
       this.#product = product
       const running = { devTools, targets, companion }
       this.windows.follow(running)
@@ -121,14 +121,13 @@ export class ChromiumShell implements Shell {
   }
 }
 
-/** Without room the browser never gets ready, nor does it say so. */
-const diskFull = async (folder: string) => {
-  let isFull = false
-  do {
+/** Without room on the disk the browser never gets ready, nor does it say so. */
+const tooLate = async (folder: string): Promise<never> => {
+  for (const end = Date.now() + startTimeout; Date.now() < end;) {
     await pause(3_000, undefined, { ref: false })
-    isFull = await hasNoRoom(folder)
-  } while (!isFull)
-  throw Object.assign(new Error("The disk is full"), { code: "ENOSPC", path: folder })
+    if (await hasNoRoom(folder)) throw Object.assign(new Error("The disk is full"), { code: "ENOSPC", path: folder })
+  }
+  throw new Error("It was not ready in time")
 }
 
 const hasNoRoom = async (folder: string) => {
@@ -138,9 +137,4 @@ const hasNoRoom = async (folder: string) => {
   } catch {
     return false
   }
-}
-
-const tooLate = async () => {
-  await pause(startTimeout, undefined, { ref: false })
-  throw new Error("It was not ready in time")
 }
