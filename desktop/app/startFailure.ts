@@ -4,11 +4,12 @@ import { showAlert, type Alert } from "../host/system/showAlert.ts"
 import { formatDesktopNativeMessage } from "../shell/texts/nativeT.ts"
 import { userDataFolder } from "./identity.ts"
 
-/** Why a start can fail that its user can mend, by the codes of the system and of SQLite. */
+/** Why a start can fail that its user can mend, by the codes of the system, of SQLite and of the host. */
 const causes = [
   { codes: ["ENOSPC", "EDQUOT", 13], cause: "full" },
   { codes: ["EACCES", "EPERM", "EROFS", 8], cause: "refused" },
   { codes: ["ENOTDIR", "EEXIST"], cause: "inTheWay" },
+  { codes: ["NO_SCREEN"], cause: "noScreen" },
 ] as const
 
 const texts = {
@@ -17,6 +18,7 @@ const texts = {
     full: "The disk is full. Make some room on the disk that holds {{place}}, then start Vantelo again.",
     refused: "Vantelo may not write to {{place}}. Give yourself the right to write there, then start Vantelo again.",
     inTheWay: "There is a file where Vantelo needs a folder: {{place}}. Move it elsewhere, then start Vantelo again.",
+    noScreen: "There is no screen to show its window on. Start Vantelo from a desktop session.",
     other: "{{reason}}\n\nStart Vantelo again. If that doesn't help, the logs in {{place}} say more.",
   },
   zh: {
@@ -24,6 +26,7 @@ const texts = {
     full: "磁盘已满。请在 {{place}} 所在的磁盘上腾出一些空间，然后重新启动 Vantelo。",
     refused: "Vantelo 无法写入 {{place}}。请为自己授予该位置的写入权限，然后重新启动 Vantelo。",
     inTheWay: "Vantelo 需要文件夹的位置上有一个文件：{{place}}。请将它移到别处，然后重新启动 Vantelo。",
+    noScreen: "没有可以显示窗口的屏幕。请在桌面会话中启动 Vantelo。",
     other: "{{reason}}\n\n请重新启动 Vantelo。如果仍然无法启动，{{place}} 中的日志有更多信息。",
   },
 } as const

@@ -109,7 +109,8 @@ export class ChromiumShell implements Shell {
       // Whoever waited for a browser that was stopped meanwhile has no use for an answer.
       if (this.#stopping) return await new Promise(() => {})
       const reason = error instanceof Error ? error.message : String(error)
-      throw new Error(`The browser did not start: ${reason}\n${browser.lastWords}`, { cause: error })
+      const failure = new Error(`The browser did not start: ${reason}\n${browser.lastWords}`, { cause: error })
+      throw /Missing X server/.test(browser.lastWords) ? Object.assign(failure, { code: "NO_SCREEN" }) : failure
     }
   }
 

@@ -11,6 +11,11 @@ it.each([
     { ...failure, error: "ProviderNoProvidersError: No providers are available\n    at x" },
     "MODEL_REFUSED",
   ],
+  [
+    "a provider that isn't set up",
+    { ...failure, error: "Failed to initialize provider: acme. Set its region" },
+    "MODEL_REFUSED",
+  ],
   ["anything else in the session", { ...failure, error: "?" }, "SESSION_DISCONNECTED"],
 ] as const)("%s leads the user to what can be done", (_, event, code) => {
   expect(classifyWorkflowFailure(sessionFailureCode(event))).toMatchObject({ code, action: "RETRY_STEP" })

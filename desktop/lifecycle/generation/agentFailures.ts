@@ -22,7 +22,12 @@ export const agentToolFailureCode = (error: string): string => {
 }
 
 /** How the engine says that it has no model to ask. */
-const missingModel = ["No providers are available", "No models are available", "Model not found:"]
+const missingModel = [
+  "No providers are available",
+  "No models are available",
+  "Model not found:",
+  "Failed to initialize provider",
+]
 
 export const sessionFailureCode = ({ sessionId, modelRefused, error }: SessionFailure): string => {
   if (modelRefused || missingModel.some((text) => error.includes(text))) return "MODEL_REFUSED"

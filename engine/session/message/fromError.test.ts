@@ -4,6 +4,7 @@ import { type LanguageModel, streamText } from "ai"
 import { assert, describe, it } from "vitest"
 import * as MessageError from "../../foundation/MessageError.ts"
 import * as ProviderError from "../../provider/ProviderError.ts"
+import { InitError } from "../../provider/registryErrors.ts"
 import { type Answer, contextOverflow, cut, refuse } from "../../testing/answers.ts"
 import * as ScriptedModel from "../../testing/ScriptedModel.ts"
 import { fromError } from "./fromError.ts"
@@ -68,6 +69,11 @@ describe("an answer that ended early", () => {
     ["an abort that tore the data", unreadable, { name: "MessageAbortedError", data: { message: unreadable.message } }],
     ["a record of its own", lengthError, lengthError],
     ["a mistake of the engine", new TypeError("x is null"), { name: "UnknownError", data: { message: "x is null" } }],
+    [
+      "a provider that needs something of the user",
+      new InitError({ providerID, cause: new Error("Set its region") }),
+      { name: "UnknownError", data: { message: `Failed to initialize provider: ${providerID}. Set its region` } },
+    ],
     ["a text", "broken", { name: "UnknownError", data: { message: '"broken"' } }],
     ["nothing", undefined, { name: "UnknownError", data: { message: "undefined" } }],
   ])("keeps what is known of %s", (_, error, record) => {

@@ -11,6 +11,7 @@ import { errorMessage } from "../../foundation/error/errorFormat.ts"
 import { NamedError } from "../../foundation/error/NamedError.ts"
 import * as MessageError from "../../foundation/MessageError.ts"
 import * as ProviderError from "../../provider/ProviderError.ts"
+import { InitError } from "../../provider/registryErrors.ts"
 
 export interface Circumstances {
   readonly providerID: string
@@ -98,5 +99,8 @@ export const fromError = (error: unknown, { providerID, aborted = false }: Circu
   if (NoOutputGeneratedError.isInstance(error)) return worthAnotherAttempt(error.message)
   // The answer stopped in the middle. With data, the provider says something that it would say again.
   if (InvalidResponseDataError.isInstance(error) && error.data === undefined) return worthAnotherAttempt(error.message)
+  // What the user can do about it stands in the cause.
+  if (InitError.isInstance(error) && error.cause !== undefined)
+    return unknown(`${error.message}. ${errorMessage(error.cause)}`)
   return error instanceof Error ? unknown(errorMessage(error)) : fromValue(error)
 }
