@@ -51,7 +51,8 @@ export const at = (root: string) => {
     commit: (contents: Contents) => {
       write(contents)
       git("add", "--all", "--force")
-      git("commit", "--quiet", "--allow-empty", "--message", "Work")
+      // A project is known by its first commit, so two repositories made within one second must differ in it.
+      git("commit", "--quiet", "--allow-empty", "--message", `Work in ${root}`)
     },
     /** Every file and link outside git's own directory, byte for byte. */
     files: () => Object.fromEntries(filesIn(root, "").toSorted(([a], [b]) => (a < b ? -1 : 1))),
