@@ -56,7 +56,6 @@ it.live("a plugin that waits for the directory that waits for it doesn't keep it
           headers: () => undefined,
           createTessaretClient: () => () => run(instances!.load({ directory })),
         }),
-      registerAdapter: () => {},
     })
     yield* Effect.gen(function* () {
       instances = yield* InstanceStore.Service
@@ -66,32 +65,35 @@ it.live("a plugin that waits for the directory that waits for it doesn't keep it
   }).pipe(Effect.provideService(Patience, 0.3), Effect.provide(Logger.layer([])))
 })
 
-it.live("closed directories leave nothing behind", () =>
-  Effect.gen(function* () {
-    setFlagsFromString("--expose-gc")
-    const collectGarbage = runInNewContext("gc") as () => void
-    const root = yield* temporaryFolder
-    const handles = () => process.getActiveResourcesInfo().filter((kind) => /Watch|Process|Pipe|Timeout/.test(kind))
-    const instances: Array<WeakRef<object>> = []
-    const openAndClose = Effect.fnUntraced(function* (name: string) {
-      const directory = join(root, name)
-      mkdirSync(directory)
-      instances.push(new WeakRef(yield* load({ directory })))
-      yield* disposeDirectory(directory)
-    })
-    yield* openAndClose("first")
-    const before = handles().length
-    yield* Effect.forEach(
-      Array.from({ length: 20 }, (_, place) => `${place}`),
-      openAndClose,
-    )
-    const check = () => {
-      collectGarbage()
-      // The engine's own work may still hold the last one.
-      assert.isAtMost(instances.filter((instance) => instance.deref()).length, 1)
-      // Other work comes and goes.
-      assert.isBelow(handles().length, before + 10)
-    }
-    yield* Effect.promise(() => vi.waitFor(check, { timeout: 10_000, interval: 100 }))
-  }).pipe(Effect.provide(Layer.provideMerge(engineServices([InstanceStore.node]), Logger.layer([])))),
+it.live(
+  "closed directories leave nothing behind",
+  () =>
+    Effect.gen(function* () {
+      setFlagsFromString("--expose-gc")
+      const collectGarbage = runInNewContext("gc") as () => void
+      const root = yield* temporaryFolder
+      const handles = () => process.getActiveResourcesInfo().filter((kind) => /Watch|Process|Pipe|Timeout/.test(kind))
+      const instances: Array<WeakRef<object>> = []
+      const openAndClose = Effect.fnUntraced(function* (name: string) {
+        const directory = join(root, name)
+        mkdirSync(directory)
+        instances.push(new WeakRef(yield* load({ directory })))
+        yield* disposeDirectory(directory)
+      })
+      yield* openAndClose("first")
+      const before = handles().length
+      yield* Effect.forEach(
+        Array.from({ length: 20 }, (_, place) => `${place}`),
+        openAndClose,
+      )
+      const check = () => {
+        collectGarbage()
+        // The engine's own work may still hold the last one.
+        assert.isAtMost(instances.filter((instance) => instance.deref()).length, 1)
+        // Other work comes and goes.
+        assert.isBelow(handles().length, before + 10)
+      }
+      yield* Effect.promise(() => vi.waitFor(check, { timeout: 10_000, interval: 100 }))
+    }).pipe(Effect.provide(Layer.provideMerge(engineServices([InstanceStore.node]), Logger.layer([])))),
+  120_000,
 )

@@ -5,6 +5,8 @@ export interface ClientSettings {
   /** The directory whose instance serves the requests. */
   readonly directory?: string | undefined
   readonly headers?: Readonly<Record<string, string>> | undefined
+  /** For every call that doesn't say otherwise: has failures thrown, in place of answering them. */
+  readonly throwOnError?: boolean | undefined
   /** Sends the requests, except those that follow events. */
   readonly fetch?: Fetch | undefined
 }

@@ -39,7 +39,7 @@ export const callEngine = async <Output>(
   settings: ClientSettings,
   operation: Operation<any, Output>,
   input: Readonly<Record<string, unknown>> = {},
-  { throwOnError = false, signal, headers }: CallOptions = {},
+  { throwOnError = settings.throwOnError ?? false, signal, headers }: CallOptions = {},
 ): Promise<CallResult<Output>> => {
   const { url, method, body } = requestOf(settings.baseUrl ?? defaultBaseUrl, operation, input)
   const all = headersOf(settings)

@@ -44,6 +44,8 @@ it("requests carry their directory, and answers their data or their failure", as
   const { error, response } = await client.session.get({ sessionID: "gone" })
   expect([error?.message, response.status]).toEqual(["Gone", 404])
   await expect(client.session.get({ sessionID: "gone" }, { throwOnError: true })).rejects.toMatchObject({ status: 404 })
+  const strict = createTessaretClient({ baseUrl: server.baseUrl, throwOnError: true })
+  await expect(strict.session.get({ sessionID: "gone" })).rejects.toMatchObject({ status: 404 })
 })
 
 it("an answer may take longer than the platform would wait", async () => {

@@ -48,12 +48,22 @@ interface Reader {
 }
 
 async function* eventsIn(body: ReadableStream<Uint8Array>, reader: Reader) {
-  let begun = ""
+  const begun: Array<string> = []
+  let halfLineEnd = ""
   for await (const text of body.pipeThrough(new TextDecoderStream() as never) as unknown as AsyncIterable<string>) {
     // A line end can be cut in two between the pieces.
-    const lines = (begun + text).replaceAll(/\r\n|\r(?!$)/g, "\n").split(/\n\n/)
-    begun = lines.pop() ?? ""
-    for (const event of lines) {
+    const all = halfLineEnd + text
+    halfLineEnd = all.endsWith("\r") ? "\r" : ""
+    const piece = all.slice(0, all.length - halfLineEnd.length).replaceAll(/\r\n?/g, "\n")
+    if (!piece) continue
+    const isEnd = piece.includes("\n\n") || (piece.startsWith("\n") && begun.at(-1)?.endsWith("\n"))
+    begun.push(piece)
+    if (!isEnd) continue
+    // An event may hold a whole file, so its pieces are joined once.
+    const events = begun.splice(0).join("").split("\n\n")
+    const rest = events.pop()
+    if (rest) begun.push(rest)
+    for (const event of events) {
       const data = dataOf(event, reader)
       if (data !== undefined) yield parsed(data)
     }

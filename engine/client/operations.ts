@@ -279,11 +279,33 @@ export type ContextOverflowError = {
 
 export type ExperimentalCapabilities = { readonly backgroundSubagents: boolean }
 
+export type File = {
+  readonly path: string
+  readonly added: number
+  readonly removed: number
+  readonly status: "added" | "deleted" | "modified"
+}
+
 export type FileContent = {
   readonly type: "text" | "binary"
   readonly content: string
   readonly encoding?: "base64"
   readonly mimeType?: string
+  readonly diff?: string
+  readonly patch?: {
+    readonly oldFileName: string
+    readonly newFileName: string
+    readonly oldHeader?: string
+    readonly newHeader?: string
+    readonly hunks: ReadonlyArray<{
+      readonly oldStart: number
+      readonly oldLines: number
+      readonly newStart: number
+      readonly newLines: number
+      readonly lines: ReadonlyArray<string>
+    }>
+    readonly index?: string
+  }
 }
 
 export type FileNode = {
@@ -495,7 +517,26 @@ export type PermissionRuleConfig = PermissionActionConfig | PermissionObjectConf
 
 export type PermissionRuleset = ReadonlyArray<PermissionRule>
 
+export type Project = {
+  readonly id: string
+  readonly worktree: string
+  readonly vcs?: "git"
+  readonly name?: string
+  readonly icon?: { readonly url?: string; readonly override?: string; readonly color?: string }
+  readonly commands?: { readonly start?: string }
+  readonly time: { readonly created: number; readonly updated: number; readonly initialized?: number }
+  readonly sandboxes: ReadonlyArray<string>
+}
+
+export type ProjectDirectories = ReadonlyArray<{ readonly directory: string; readonly strategy?: string }>
+
 export type ProjectSummary = { readonly id: string; readonly name?: string; readonly worktree: string }
+
+export type ProjectUpdateInput = {
+  readonly name?: string
+  readonly icon?: { readonly url?: string; readonly override?: string; readonly color?: string }
+  readonly commands?: { readonly start?: string }
+}
 
 export type Provider = {
   readonly id: string
@@ -1041,7 +1082,7 @@ export const operations = {
   },
   file: {
     /** Get file status */
-    status: operation<object, ReadonlyArray<unknown>>("GET", "/file/status"),
+    status: operation<object, ReadonlyArray<File>>("GET", "/file/status"),
     /** List files */
     list: operation<{ readonly path: string }, ReadonlyArray<FileNode>>("GET", "/file"),
     /** Read file */
@@ -1073,6 +1114,21 @@ export const operations = {
   command: {
     /** List commands */
     list: operation<object, ReadonlyArray<Command>>("GET", "/command"),
+  },
+  project: {
+    /** List all projects */
+    list: operation<object, ReadonlyArray<Project>>("GET", "/project"),
+    /** Get current project */
+    current: operation<object, Project>("GET", "/project/current"),
+    /** Initialize git repository */
+    initGit: operation<object, Project>("POST", "/project/git/init"),
+    /** Update project */
+    update: operation<{ readonly projectID: string } & ProjectUpdateInput, Project>("PATCH", "/project/{projectID}"),
+    /** List project directories */
+    directories: operation<{ readonly projectID: string }, ProjectDirectories>(
+      "GET",
+      "/project/{projectID}/directories",
+    ),
   },
   question: {
     /** List pending questions */

@@ -43,13 +43,21 @@ export interface Installation {
   readonly fiber: Fiber.Fiber<void>
 }
 
+/** Nobody else could import a package, and a registry that isn't asked can't be out of reach, or give what it shouldn't. */
+const holdsCode = Effect.fnUntraced(function* (directory: string) {
+  const fs = yield* FSUtil.Service
+  const found = yield* fs.glob("{package.json,{*,*/*}.{js,mjs,cjs,ts,mts,cts}}", { cwd: directory, dot: true })
+  return found.length > 0
+}, Effect.orDie)
+
 /**
- * Makes a configuration directory a small package directory. The installation goes on by itself, beyond the instance
+ * Makes a configuration directory with code in it a small package directory. The installation goes on by itself, beyond the instance
  * that asked for it, and its fiber never fails.
  */
 export const installDependencies = Effect.fnUntraced(function* (installations: Installations, directory: string) {
   yield* ensureGitignore(directory)
-  const fiber = yield* Cache.get(installations, directory).pipe(
+  const install = (yield* holdsCode(directory)) ? Cache.get(installations, directory) : Effect.void
+  const fiber = yield* install.pipe(
     Effect.catchCause((cause) =>
       Effect.logWarning("background dependency install failed", {
         dir: directory,

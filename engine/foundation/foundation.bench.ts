@@ -7,7 +7,7 @@ import { type Benchmark, medianTime } from "../../bench/Benchmark.ts"
 const address = (module: string) => JSON.stringify(new URL(module, import.meta.url))
 
 const firstCall = `
-  import { makeRuntime } from ${address("../index.ts")}
+  import { makeRuntime } from ${address("./makeRuntime.ts")}
   import * as FSUtil from ${address("./filesystem/FSUtil.ts")}
   import * as LayerNode from ${address("./service/LayerNode.ts")}
   const files = makeRuntime(FSUtil.Service, LayerNode.compile(FSUtil.node))
@@ -37,5 +37,10 @@ const measure = async () => {
 }
 
 export const benchmarks: ReadonlyArray<Benchmark> = [
-  { name: "the engine's start to its first service call", yardstick: "starting bare Node", limit: 12, measure },
+  {
+    name: "the first call of a service of the engine's foundation, from its sources",
+    yardstick: "starting bare Node",
+    limit: 12,
+    measure,
+  },
 ]

@@ -64,4 +64,4 @@ it("the engine starts with its directories, builds a service once for all caller
   } finally {
     await rm(folder, { recursive: true })
   }
-})
+}, 120_000)

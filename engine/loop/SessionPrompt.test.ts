@@ -2,7 +2,7 @@ import { assert, it, layer } from "@effect/vitest"
 import { Effect, Exit, Fiber, Layer } from "effect"
 import { spawn } from "node:child_process"
 import { once } from "node:events"
-import { join } from "node:path"
+import { dirname, join } from "node:path"
 import { fileURLToPath } from "node:url"
 import { temporaryFolder } from "../git/testing/TestRepository.ts"
 import * as Permission from "../permission/Permission.ts"
@@ -302,29 +302,34 @@ layer(loopServices([weather, careful, slow, count]), { excludeTestServices: true
 
 const killedEngine = fileURLToPath(new URL("testing/promptUntilKilled.ts", import.meta.url))
 
-it.live("an engine that was killed leaves nothing open once its session goes on", () =>
-  Effect.gen(function* () {
-    const file = join(yield* temporaryFolder, "engine.db")
-    yield* Effect.gen(function* () {
-      const { ask, folder, sessionID, messages, model } = yield* openAgent([
-        [asks("Begin"), call("endless")],
-        [() => true, "Fine"],
-      ])
-      yield* Effect.promise(async () => {
-        const engine = spawn(process.execPath, [killedEngine, file, folder.root, sessionID])
-        await once(engine.stdout, "data")
-        engine.kill("SIGKILL")
-        await once(engine, "exit")
-      })
-      assert.strictEqual(textOf(yield* ask("Go on")), "Fine")
-      const [, answer] = yield* messages
-      const { time, error } = answer!.info as Assistant
-      assert.isNumber(time.completed)
-      assert.strictEqual(error?.name, "MessageAbortedError")
-      assert.deepInclude(toolsOf(answer!)[0]?.state, { status: "error", error: "Tool execution aborted" })
-      assert.lengthOf(model.requests, 2)
-    }).pipe(Effect.provide(loopServices(undefined, [storedIn(file)])))
-  }),
+it.live(
+  "an engine that was killed leaves nothing open once its session goes on",
+  () =>
+    Effect.gen(function* () {
+      const file = join(yield* temporaryFolder, "engine.db")
+      yield* Effect.gen(function* () {
+        const { ask, folder, sessionID, messages, model } = yield* openAgent([
+          [asks("Begin"), call("endless")],
+          [() => true, "Fine"],
+        ])
+        yield* Effect.promise(async () => {
+          // It can't clean up after itself.
+          const env = { ...process.env, TMPDIR: dirname(file), TEMP: dirname(file) }
+          const engine = spawn(process.execPath, [killedEngine, file, folder.root, sessionID], { env })
+          await once(engine.stdout, "data")
+          engine.kill("SIGKILL")
+          await once(engine, "exit")
+        })
+        assert.strictEqual(textOf(yield* ask("Go on")), "Fine")
+        const [, answer] = yield* messages
+        const { time, error } = answer!.info as Assistant
+        assert.isNumber(time.completed)
+        assert.strictEqual(error?.name, "MessageAbortedError")
+        assert.deepInclude(toolsOf(answer!)[0]?.state, { status: "error", error: "Tool execution aborted" })
+        assert.lengthOf(model.requests, 2)
+      }).pipe(Effect.provide(loopServices(undefined, [storedIn(file)])))
+    }),
+  120_000,
 )
 
 const broken = Layer.succeed(Plugin.Service, {

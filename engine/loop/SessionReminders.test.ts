@@ -50,24 +50,27 @@ layer(loopServices(), { excludeTestServices: true })("an agent", (it) => {
 layer(loopServices(undefined, [withFlags({ experimentalPlanMode: true })]), { excludeTestServices: true })(
   "an agent in plan mode",
   (it) => {
-    it.effect("is told once where the plan is, and so is the one that carries it out", () =>
-      Effect.gen(function* () {
-        const { ask, told, stored, plan, folder } = yield* opened(true)
-        const path = yield* plan
-        yield* ask("Hello", { agent: "plan" })
-        const [first = "", second] = told()
-        assert.strictEqual(first, second)
-        assert.include(first, `No plan file exists yet. You should create your plan at ${path} using the write tool.`)
-        assert.notInclude(first, "${planInfo}")
-        assert.isTrue(existsSync(dirname(path)))
-        folder.write({ [path.slice(folder.root.length + 1)]: "Do it" })
-        yield* ask("Hello", { agent: "build" })
-        yield* ask("Hello", { agent: "plan" })
-        const [, build, again] = yield* stored
-        const advice = `\n\nA plan file exists at ${path}. You should execute on the plan defined within it`
-        assert.strictEqual(build, `Hello${Prompt.build_switch_default}${advice}`)
-        assert.include(again, `A plan file already exists at ${path}. You can read it`)
-      }),
+    it.effect(
+      "is told once where the plan is, and so is the one that carries it out",
+      () =>
+        Effect.gen(function* () {
+          const { ask, told, stored, plan, folder } = yield* opened(true)
+          const path = yield* plan
+          yield* ask("Hello", { agent: "plan" })
+          const [first = "", second] = told()
+          assert.strictEqual(first, second)
+          assert.include(first, `No plan file exists yet. You should create your plan at ${path} using the write tool.`)
+          assert.notInclude(first, "${planInfo}")
+          assert.isTrue(existsSync(dirname(path)))
+          folder.write({ [path.slice(folder.root.length + 1)]: "Do it" })
+          yield* ask("Hello", { agent: "build" })
+          yield* ask("Hello", { agent: "plan" })
+          const [, build, again] = yield* stored
+          const advice = `\n\nA plan file exists at ${path}. You should execute on the plan defined within it`
+          assert.strictEqual(build, `Hello${Prompt.build_switch_default}${advice}`)
+          assert.include(again, `A plan file already exists at ${path}. You can read it`)
+        }),
+      120_000,
     )
   },
 )

@@ -6,6 +6,7 @@ import { MessageID } from "../foundation/identifier/MessageID.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import type { WithParts } from "../session/record/Message.ts"
 import * as Session from "../session/Session.ts"
+import * as Storage from "../session/storage/Storage.ts"
 import { call, type Script } from "../testing/answers.ts"
 import * as SessionRevert from "./SessionRevert.ts"
 import { kindsOf, loopServices, openAgent, saying, type Settings, toolOf } from "./testing/agentMachine.ts"
@@ -122,6 +123,11 @@ layer(loopServices([change]), { excludeTestServices: true })("a session that is 
         yield* folder.inside(SessionRevert.use.cleanup(session))
         assert.deepStrictEqual((yield* messages).map(kindsOf), [["text"], ["step-start", "text"]])
         assert.isUndefined((yield* Session.use.get(sessionID)).revert)
+
+        const documents = Storage.use.list(["session_diff"])
+        assert.deepInclude(yield* documents, ["session_diff", sessionID])
+        yield* folder.inside(Session.use.remove(sessionID))
+        assert.notDeepInclude(yield* documents, ["session_diff", sessionID])
       }),
     timeout,
   )

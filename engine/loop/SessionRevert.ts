@@ -58,6 +58,12 @@ export const layer = Layer.effect(
     /** A prompt that comes in the middle waits, and goes on from the new point. */
     const ways = KeyedMutex.makeUnsafe<SessionID>()
 
+    const forget = (sessionID: SessionID) => Effect.ignore(storage.remove(["session_diff", sessionID]))
+    const stop = yield* events.listen(({ type, data }) =>
+      type === Session.Event.Deleted.type ? forget(data["sessionID"]) : Effect.void,
+    )
+    yield* Effect.addFinalizer(() => stop)
+
     const read = (sessionID: SessionID) => Effect.orDie(sessions.get(sessionID))
     const messagesOf = (sessionID: SessionID) => Effect.orDie(sessions.messages({ sessionID }))
 

@@ -39,10 +39,14 @@ const fixed = {
 /** Somebody waits for the package. Left alone, the builder would try for more than a minute without a network. */
 const hasty = { factor: 2, minTimeout: 1000, maxTimeout: 5000 }
 
+/** For each request, in milliseconds. Left alone, it would wait five minutes for a registry that is silent. */
+const patience = 60_000
+
 const reify = async (tree: string, add: ReadonlyArray<string>): Promise<Package | undefined> => {
   const { Arborist } = await import("@npmcli/arborist")
   const settings = await NpmConfig.load(tree)
-  const options = { ...settings, ...fixed, retry: { ...(settings["retry"] as object), ...hasty }, path: tree }
+  const timeout = Math.min(Number(settings["timeout"]) || patience, patience)
+  const options = { ...settings, ...fixed, timeout, retry: { ...(settings["retry"] as object), ...hasty }, path: tree }
   const { edgesOut } = await new Arborist(options).reify({ ...options, add, saveType: "prod" })
   const [edge] = edgesOut.values()
   return edge?.to ? { name: edge.name, directory: edge.to.path } : undefined

@@ -1,6 +1,6 @@
 /**
- * What plugins reach of the engine beyond their hooks: its HTTP API and the workspaces of their project. Both lean on
- * plugins themselves, so they are loaded when the first plugin starts.
+ * What plugins reach of the engine beyond their hooks: its HTTP API. That leans on plugins itself, so it is loaded when
+ * the first plugin starts.
  */
 import { Context, Effect, Layer } from "effect"
 import { makeGlobalNode } from "../foundation/service/Node.ts"
@@ -11,14 +11,14 @@ export interface ClientOptions {
   readonly baseUrl: string
   readonly directory: string
   readonly headers?: Headers
-  /** Takes the place of the network. */
-  readonly fetch?: (request: Request) => Promise<Response>
+  /** Sends the requests. */
+  readonly fetch: (request: Request) => Promise<Response>
 }
 
 export interface Server {
   /** Where it listens; nothing while it doesn't. */
   readonly url: () => URL | undefined
-  /** Answers a request inside the process. */
+  /** Answers a request: inside the process, unless it is for the address where the server listens. */
   readonly fetch: (request: Request) => Promise<Response>
   /** What a request must carry when the server has a password. */
   readonly headers: () => Headers | undefined
@@ -27,12 +27,11 @@ export interface Server {
 
 export interface Interface {
   readonly server: () => Effect.Effect<Server>
-  readonly registerAdapter: (projectID: string, type: string, adapter: unknown) => void
 }
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/EngineAccess") {}
 
-/** An engine without a server and without workspaces. */
+/** An engine without a server. */
 export const layer = Layer.succeed(Service, {
   server: () =>
     Effect.succeed({
@@ -41,7 +40,6 @@ export const layer = Layer.succeed(Service, {
       headers: () => undefined,
       createTessaretClient: () => undefined,
     }),
-  registerAdapter: () => {},
 })
 
 export const node = makeGlobalNode({ service: Service, layer, deps: [] })

@@ -64,7 +64,6 @@ const machineWith = Effect.fnUntraced(function* ({ plugins, internal = [], flags
   }
   const access: EngineAccess.Interface = {
     server: () => Effect.succeed(server),
-    registerAdapter: (...registration) => log.push(registration.join()),
   }
   const directories = {
     ...Global.Path,
@@ -146,10 +145,8 @@ live("plugins start once for a directory, and work on one output one after the o
     assert.isFunction(clients[0]?.fetch)
     const told = log.filter((line) => !line.includes("level=INFO"))
     assert.match(told[0] ?? "", /level=ERROR .*"failed to load internal plugin" name=broken error="no luck"/)
-    assert.deepStrictEqual(told.slice(1), [
-      `${directory},${join(directory, "..")},http://127.0.0.1:4096/,object.mjs`,
-      "p,vm,adapter",
-    ])
+    assert.strictEqual(told[1], `${directory},${join(directory, "..")},http://127.0.0.1:4096/,object.mjs`)
+    assert.match(told[2] ?? "", /level=WARN .*"workspaces of plugins are not supported" type=vm/)
   }),
 )
 

@@ -4,7 +4,7 @@
  */
 import { Context, Effect, Layer } from "effect"
 import * as Config from "../config/Config.ts"
-import { errorFormat } from "../foundation/error/errorFormat.ts"
+import { errorWithCauses } from "../foundation/error/errorFormat.ts"
 import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
@@ -13,6 +13,7 @@ import { serviceUse } from "../foundation/service/serviceUse.ts"
 import * as EngineAccess from "./EngineAccess.ts"
 import * as InternalPlugins from "./InternalPlugins.ts"
 import type { HookName, HookPoints, Hooks, PointHooks } from "./PluginHooks.ts"
+import { runPlugin, surviveFailures } from "./pluginCode.ts"
 import { startPlugins } from "./startPlugins.ts"
 
 export type { Hooks, HookName, HookPoints, PluginInput, ServerPlugin } from "./PluginHooks.ts"
@@ -34,31 +35,34 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/Plugin") {}
 
-/** A plugin can leave a rejected promise alone at any time. That must not end the engine with all its sessions. */
-const surviveRejections = Effect.gen(function* () {
+const logFailures = Effect.gen(function* () {
   const inBackground = Effect.runForkWith(yield* Effect.context<never>())
-  const log = (error: unknown) =>
-    void inBackground(Effect.logError("nobody handled a rejected promise", { error: errorFormat(error) }))
+  const log = (error: unknown, plugin: string | undefined) =>
+    void inBackground(Effect.logError("nobody caught an error", { plugin, error: errorWithCauses(error) }))
   yield* Effect.acquireRelease(
-    Effect.sync(() => process.on("unhandledRejection", log)),
-    () => Effect.sync(() => process.off("unhandledRejection", log)),
+    Effect.sync(() => surviveFailures(log)),
+    (stop) => Effect.sync(stop),
   )
 })
 
 export const layer = Layer.effect(
   Service,
   Effect.gen(function* () {
-    yield* surviveRejections
+    yield* logFailures
     const state = yield* InstanceState.make((instance) => Effect.withSpan(startPlugins(instance), "Plugin.state"))
 
     return Service.of({
       trigger: Effect.fn("Plugin.trigger")(function* (name, input, output) {
         if (!name) return output
-        const plugins: ReadonlyArray<PointHooks> = yield* InstanceState.get(state)
-        for (const plugin of plugins) yield* Effect.promise(async () => plugin[name]?.(input, output))
+        for (const plugin of yield* InstanceState.get(state)) {
+          const hooks: PointHooks = plugin.hooks
+          yield* Effect.promise(async () => runPlugin(plugin.name, () => hooks[name]?.(input, output)))
+        }
         return output
       }),
-      list: Effect.fn("Plugin.list")(() => InstanceState.get(state)),
+      list: Effect.fn("Plugin.list")(() =>
+        Effect.map(InstanceState.get(state), (plugins) => plugins.map(({ hooks }) => hooks)),
+      ),
       init: Effect.fn("Plugin.init")(() => Effect.asVoid(InstanceState.get(state))),
     })
   }),

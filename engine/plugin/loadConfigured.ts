@@ -10,6 +10,7 @@ import { isPathPluginSpec, pluginSpecifier } from "../package/PluginSpecifier.ts
 import { pathOf } from "../package/PluginTarget.ts"
 import { currentEdition } from "./editions.ts"
 import { loadFailure } from "./loadFailure.ts"
+import { runPlugin } from "./pluginCode.ts"
 import * as PluginLoader from "./PluginLoader.ts"
 
 /** A malformed address lies nowhere. The loader says what is wrong with it. */
@@ -33,8 +34,9 @@ const load = Effect.fnUntraced(function* (origin: PluginOrigin) {
   }
   // Only a plugin in a configuration directory can import what is installed there.
   if (liesIn(yield* config.directories(), spec)) yield* config.waitForDependencies()
+  const error: PluginLoader.Report["error"] = (_, stage, cause) => report(stage, cause)
   return yield* Effect.promise(() =>
-    PluginLoader.loadExternal([origin], "server", { error: (_, stage, cause) => report(stage, cause) }),
+    runPlugin(spec, () => PluginLoader.loadExternal([origin], "server", { error })),
   ).pipe(
     waitFor(`plugin ${spec}`, `load ${spec} ${currentEdition()}`),
     Effect.catch((error) => {

@@ -1,6 +1,6 @@
 import { Effect } from "effect"
 import * as Config from "../config/Config.ts"
-import { waitFor } from "../config/Patience.ts"
+import { Patience, waitFor } from "../config/Patience.ts"
 import * as RuntimeFlags from "../foundation/environment/RuntimeFlags.ts"
 import { errorMessage } from "../foundation/error/errorFormat.ts"
 import type * as Event from "../foundation/event/Event.ts"
@@ -12,6 +12,7 @@ import * as EngineAccess from "./EngineAccess.ts"
 import * as InternalPlugins from "./InternalPlugins.ts"
 import { loadConfigured } from "./loadConfigured.ts"
 import type { Hooks } from "./PluginHooks.ts"
+import { runPlugin, startPlugin } from "./pluginCode.ts"
 import { pluginInput } from "./pluginInput.ts"
 
 type Facts = Readonly<Record<string, string>>
@@ -19,7 +20,7 @@ type Facts = Readonly<Record<string, string>>
 /** Runs a plugin's own code. When it fails or doesn't end, that is written down and the others go on. */
 const attempt = (plugin: string, message: string, work: () => unknown, facts: Facts = {}) => {
   const logFailure = (error: unknown) => Effect.logError(message, { ...facts, error: errorMessage(error) })
-  return Effect.tryPromise(async () => work()).pipe(
+  return Effect.tryPromise(() => startPlugin(plugin, work)).pipe(
     waitFor(`plugin ${plugin}`, [message, plugin, currentEdition()].join()),
     Effect.catchTags({ UnknownError: ({ cause }) => logFailure(cause), TookTooLong: logFailure }),
   )
@@ -43,14 +44,20 @@ const start = Effect.fnUntraced(function* (
   return started
 })
 
-const callEach = (plugins: ReadonlyArray<Started>, message: string, call: (hooks: Hooks) => unknown) =>
-  Effect.forEach(
-    plugins.flatMap(({ name, hooks }) => hooks.map((members) => ({ name, members }))),
-    ({ name, members }) => attempt(name, message, () => call(members)),
-  )
+/** One of the objects with hooks that a plugin gave. */
+interface Running {
+  readonly name: string
+  readonly hooks: Hooks
+}
+
+const runningOf = (plugins: ReadonlyArray<Started>): ReadonlyArray<Running> =>
+  plugins.flatMap(({ name, hooks }) => hooks.map((hooks) => ({ name, hooks })))
+
+const callEach = (plugins: ReadonlyArray<Started>, message: string, call: (plugin: Running) => unknown) =>
+  Effect.forEach(runningOf(plugins), (plugin) => attempt(plugin.name, message, () => call(plugin)))
 
 /** Passes the directory's events on. Whoever publishes one doesn't wait for what a plugin makes of it. */
-const forwardEvents = Effect.fnUntraced(function* (directory: string, hooks: ReadonlyArray<Hooks>) {
+const forwardEvents = Effect.fnUntraced(function* (directory: string, plugins: ReadonlyArray<Running>) {
   const events = yield* EventV2Bridge.Service
   const inBackground = Effect.runForkWith(yield* Effect.context<never>())
   const logFailure = (error: unknown) =>
@@ -58,7 +65,8 @@ const forwardEvents = Effect.fnUntraced(function* (directory: string, hooks: Rea
   const tell = ({ id, type, data }: Event.Envelope) => {
     const event = { id, type, properties: data }
     // Asynchronous, so that a hook that throws at once counts like any other that fails.
-    for (const plugin of hooks) (async () => plugin.event?.({ event }))().catch(logFailure)
+    for (const { name, hooks } of plugins)
+      (async () => runPlugin(name, () => hooks.event?.({ event })))().catch(logFailure)
   }
   const listen = events.listen((event) => Effect.sync(() => event.location?.directory === directory && tell(event)))
   yield* Effect.asVoid(Effect.acquireRelease(listen, (remove) => remove))
@@ -67,7 +75,9 @@ const forwardEvents = Effect.fnUntraced(function* (directory: string, hooks: Rea
 /** Starts every plugin of a directory, one after the other, until the scope closes. Gives their hooks in that order. */
 export const startPlugins = Effect.fnUntraced(function* (instance: InstanceContext) {
   const access = yield* EngineAccess.Service
-  const input = pluginInput(instance, yield* access.server(), access.registerAdapter)
+  const inBackground = Effect.runForkWith(yield* Effect.context<never>())
+  const warn = (message: string, facts: Facts) => void inBackground(Effect.logWarning(message, facts))
+  const input = pluginInput(instance, yield* access.server(), warn, yield* Patience)
   const config = yield* (yield* Config.Service).get()
   const flags = yield* RuntimeFlags.Service
   const internal = flags.disableDefaultPlugins ? [] : (yield* InternalPlugins.Service)(flags)
@@ -81,9 +91,10 @@ export const startPlugins = Effect.fnUntraced(function* (instance: InstanceConte
   )
 
   const plugins = [...own, ...others]
-  const running = plugins.flatMap(({ hooks }) => hooks)
-  yield* callEach(plugins, "plugin config hook failed", (hooks) => hooks.config?.(config))
+  const running = runningOf(plugins)
+  yield* callEach(plugins, "plugin config hook failed", ({ hooks }) => hooks.config?.(config))
   yield* forwardEvents(instance.directory, running)
-  yield* Effect.addFinalizer(() => callEach(plugins, "plugin dispose hook failed", (hooks) => hooks.dispose?.()))
+  const dispose = ({ name, hooks }: Running) => runPlugin(name, () => hooks.dispose?.())
+  yield* Effect.addFinalizer(() => callEach(plugins, "plugin dispose hook failed", dispose))
   return running
 })

@@ -8,7 +8,7 @@ import * as Config from "../config/Config.ts"
 import * as Auth from "../foundation/credential/Auth.ts"
 import * as Global from "../foundation/environment/Global.ts"
 import * as RuntimeFlags from "../foundation/environment/RuntimeFlags.ts"
-import { errorFormat } from "../foundation/error/errorFormat.ts"
+import { errorWithCauses } from "../foundation/error/errorFormat.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import * as Env from "../foundation/instance/Env.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
@@ -85,7 +85,7 @@ const logReason = (defect: unknown) =>
   InitError.isInstance(defect)
     ? Effect.logError("the client of a provider can't be made", {
         provider: defect.providerID,
-        error: errorFormat(defect.cause),
+        error: errorWithCauses(defect.cause),
       })
     : Effect.void
 

@@ -1,5 +1,5 @@
 import { Cause, Effect } from "effect"
-import { errorFormat } from "../foundation/error/errorFormat.ts"
+import { errorWithCauses } from "../foundation/error/errorFormat.ts"
 import { unwrap } from "./refineRejection.ts"
 
 /** Writes down why something failed and goes on with what is left. */
@@ -8,5 +8,8 @@ export const orElseLog =
   <A, E, R>(work: Effect.Effect<A, E, R>): Effect.Effect<A | B, never, R> =>
     Effect.catchCause(work, (cause) => {
       if (Cause.hasInterruptsOnly(cause)) return Effect.interrupt
-      return Effect.as(Effect.logError(message, { ...facts, error: errorFormat(unwrap(Cause.squash(cause))) }), rest)
+      return Effect.as(
+        Effect.logError(message, { ...facts, error: errorWithCauses(unwrap(Cause.squash(cause))) }),
+        rest,
+      )
     })

@@ -1,5 +1,6 @@
 import { Effect, Layer, Tracer } from "effect"
 import { expect, it } from "vitest"
+import { GlobalBus, type GlobalEvent } from "../foundation/event/GlobalBus.ts"
 import { asks, silence, waitFor } from "../testing/answers.ts"
 import { engineServices } from "../app/testing/engineServices.ts"
 import { makeServer } from "./Server.ts"
@@ -56,6 +57,23 @@ it("many sessions in several folders each get their own answer", async () => {
     }),
   )
   expect(sessions).toEqual(Array.from({ length: 40 }, (_, index) => [`You said number ${index}`]))
+})
+
+it("a client that reads too slowly learns that it missed something, and others don't", async () => {
+  await using engine = await openServer()
+  const client = engine.clientIn(engine.folder())
+  const { stream: slow } = await client.global.event()
+  expect((await slow.next()).value).toMatchObject({ payload: { type: "server.connected" } })
+  const { stream: quick } = await client.global.event({}, { maxAttempts: 1 })
+  await quick.next()
+  const text = "x".repeat(1_000_000)
+  for (let count = 0; count < 60; count++) {
+    GlobalBus.emit("event", { payload: { type: "test.text", properties: { text, count } } })
+    expect((await quick.next()).value).toMatchObject({ payload: { properties: { count } } })
+  }
+  let next = await slow.next()
+  while ((next.value as GlobalEvent).payload.type === "test.text") next = await slow.next()
+  expect(next.value).toMatchObject({ payload: { type: "server.connected" } })
 })
 
 it("a server that stops ends its event streams at once", async () => {
@@ -139,6 +157,20 @@ it("traces don't show the password that an address holds", async () => {
   const shown = JSON.stringify(spans.map(({ attributes }) => [...attributes]))
   expect(shown).toContain("/global/health")
   expect(shown).not.toContain(token)
+})
+
+it("only pages that may call learn anything, and no cache mixes up their answers", async () => {
+  await using engine = await openServer([], { password: "secret", cors: ["https://deck.example"] })
+  const ask = async (origin: string, method = "OPTIONS") => {
+    const headers = { origin, "access-control-request-headers": "authorization", "accept-encoding": "gzip" }
+    const { status, headers: answer } = await fetch(`${engine.baseUrl}/session`, { method, headers })
+    return [status, answer.get("access-control-allow-origin"), answer.get("vary")]
+  }
+  const both = "Origin, Access-Control-Request-Headers"
+  expect(await ask("https://deck.example")).toEqual([204, "https://deck.example", both])
+  expect(await ask("https://stranger.example")).toEqual([204, null, both])
+  expect(await ask("https://deck.example", "POST")).toEqual([401, "https://deck.example", "Origin"])
+  expect(await ask("https://stranger.example", "POST")).toEqual([403, null, "Origin"])
 })
 
 it("a changed configuration opens the directory anew", async () => {

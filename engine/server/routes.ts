@@ -5,6 +5,7 @@ import * as HttpMiddleware from "effect/http/HttpMiddleware"
 import * as HttpRouter from "effect/http/HttpRouter"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
+import * as Database from "../foundation/database/Database.ts"
 import { admit, type Admission } from "./access/admit.ts"
 import { isAllowedCorsOrigin } from "./access/isAllowedCorsOrigin.ts"
 import { answerDefects } from "./answer/answerDefects.ts"
@@ -20,13 +21,16 @@ import { globalHandlers } from "./api/global/globalHandlers.ts"
 import { healthHandlers } from "./api/health/healthHandlers.ts"
 import { InstanceApi } from "./api/InstanceApi.ts"
 import { permissionHandlers } from "./api/permission/permissionHandlers.ts"
+import { projectHandlers } from "./api/project/projectHandlers.ts"
 import { questionHandlers } from "./api/question/questionHandlers.ts"
 import { RootApi } from "./api/RootApi.ts"
 import { ServerApi } from "./api/ServerApi.ts"
 import { sessionHandlers } from "./api/session/sessionHandlers.ts"
 import { instanceHandlers } from "./api/instance/instanceHandlers.ts"
 import { hostedInterface, interfaceAddress } from "./interface/hostedInterface.ts"
+import { fence } from "./instance/fence.ts"
 import { instanceContextLayer } from "./instance/InstanceContext.ts"
+import { servedWorkspace } from "./instance/requestLocation.ts"
 
 const handlersOfInstance = Layer.mergeAll(
   configHandlers,
@@ -34,6 +38,7 @@ const handlersOfInstance = Layer.mergeAll(
   fileHandlers,
   instanceHandlers,
   permissionHandlers,
+  projectHandlers,
   questionHandlers,
   sessionHandlers,
 )
@@ -72,5 +77,7 @@ export const makeHandler = Effect.fnUntraced(function* ({ cors: origins = [], ..
     maxAge: preflightLifetime,
   })
   const route = yield* HttpRouter.toHttpEffect(routes)
-  return { answer: route.pipe(compress, answerDefects, admit(admission), cors) }
+  const database = yield* Database.Service
+  const fenced = (yield* servedWorkspace) ? fence(database)(route) : route
+  return { answer: fenced.pipe(compress, answerDefects, admit(admission), cors) }
 })

@@ -95,6 +95,7 @@ export const benchmarks: ReadonlyArray<Benchmark> = [
   {
     name: "from a prompt to the first words of its answer",
     yardstick: "asking the model without an engine",
+    limit: 100,
     async measure() {
       const { engine, ask } = await openAgent()
       await using _ = engine

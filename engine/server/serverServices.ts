@@ -22,6 +22,8 @@ import * as SessionShare from "../share/SessionShare.ts"
 import * as ToolRegistry from "../tool/ToolRegistry.ts"
 import * as Permission from "../permission/Permission.ts"
 import * as InstanceStore from "../project/InstanceStore.ts"
+import * as Project from "../project/Project.ts"
+import * as ProjectV2 from "../project/ProjectV2.ts"
 import * as Provider from "../provider/Provider.ts"
 import * as BackgroundJob from "../session/BackgroundJob.ts"
 import * as Question from "../session/Question.ts"
@@ -44,6 +46,8 @@ export const serverServices = LayerNode.group([
   InstanceStore.node,
   LocationServiceMap.node,
   Permission.node,
+  Project.node,
+  ProjectV2.node,
   Provider.node,
   Question.node,
   Ripgrep.node,

@@ -15,7 +15,9 @@ import { httpClient } from "../foundation/service/LayerNodePlatform.ts"
 import { serviceUse } from "../foundation/service/serviceUse.ts"
 import * as Provider from "../provider/Provider.ts"
 import * as Session from "../session/Session.ts"
+import * as Storage from "../session/storage/Storage.ts"
 import { followSessions } from "./followSessions.ts"
+import * as ShareRemovals from "./ShareRemovals.ts"
 import * as ShareService from "./ShareService.ts"
 import * as ShareStore from "./ShareStore.ts"
 
@@ -47,7 +49,9 @@ export const layer = Layer.effect(
     const service = yield* ShareService.make
     const store = ShareStore.make(yield* Database.Service)
 
-    const follow = followSessions({ events, providers, sessions, service, store })
+    const removals = ShareRemovals.make(yield* Storage.Service)
+
+    const follow = followSessions({ events, providers, sessions, service, store, removals })
     const state = yield* InstanceState.make((instance) => Effect.withSpan(follow(instance), "ShareNext.state"))
 
     return Service.of({
@@ -69,7 +73,16 @@ export const layer = Layer.effect(
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [Account.node, Config.node, Database.node, EventV2Bridge.node, Provider.node, Session.node, httpClient],
+  deps: [
+    Account.node,
+    Config.node,
+    Database.node,
+    EventV2Bridge.node,
+    Provider.node,
+    Session.node,
+    Storage.node,
+    httpClient,
+  ],
 })
 
 export const use = serviceUse(Service)

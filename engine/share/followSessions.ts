@@ -1,6 +1,7 @@
 /** Shares sessions of one directory, and tells the share service of every change that is made to them from then on. */
-import { Cause, Effect } from "effect"
-import { errorFormat } from "../foundation/error/errorFormat.ts"
+import { Cause, Effect, Schedule } from "effect"
+import { HttpClientError } from "effect/http"
+import { errorWithCauses } from "../foundation/error/errorFormat.ts"
 import type * as Event from "../foundation/event/Event.ts"
 import type * as EventV2 from "../foundation/event/EventV2.ts"
 import type { SessionID } from "../foundation/identifier/SessionID.ts"
@@ -11,6 +12,7 @@ import * as Session from "../session/Session.ts"
 import type { ShareItem } from "./ShareItem.ts"
 import { sharedModels } from "./sharedModels.ts"
 import * as ShareQueue from "./ShareQueue.ts"
+import type { ShareRemovals } from "./ShareRemovals.ts"
 import type { ShareService } from "./ShareService.ts"
 import type { ShareStore } from "./ShareStore.ts"
 
@@ -20,6 +22,7 @@ interface Needed {
   readonly sessions: Session.Interface
   readonly service: ShareService
   readonly store: ShareStore
+  readonly removals: ShareRemovals
 }
 
 const on = <D extends Event.Definition>(
@@ -27,13 +30,19 @@ const on = <D extends Event.Definition>(
   handler: (data: D["data"]["Type"]) => Effect.Effect<void>,
 ): readonly [string, (data: any) => Effect.Effect<void>] => [type, handler]
 
-export const followSessions = ({ events, providers, sessions, service, store }: Needed) =>
+/** Somebody else has deleted the share. */
+const isGone = (error: unknown) =>
+  HttpClientError.isHttpClientError(error) && [404, 410].includes(error.response?.status ?? 0)
+
+export const followSessions = ({ events, providers, sessions, service, store, removals }: Needed) =>
   Effect.fnUntraced(function* (instance: InstanceContext) {
     const scope = yield* Effect.scope
 
     const inBackground: ShareQueue.InBackground = (failure, facts, work) =>
       work.pipe(
-        Effect.catchCause((cause) => Effect.logError(failure, { ...facts, cause: errorFormat(Cause.squash(cause)) })),
+        Effect.catchCause((cause) =>
+          Effect.logError(failure, { ...facts, cause: errorWithCauses(Cause.squash(cause)) }),
+        ),
         Effect.provideService(InstanceRef, instance),
         Effect.forkIn(scope),
         Effect.asVoid,
@@ -68,13 +77,39 @@ export const followSessions = ({ events, providers, sessions, service, store }: 
       return share
     })
 
+    /** Another engine may have shared it. The row of a deleted session is gone already. */
+    const shareOf = Effect.fnUntraced(function* (sessionID: SessionID) {
+      return (yield* store.get(sessionID)) ?? (yield* queue.shareOf(sessionID))
+    })
+
     const remove = Effect.fnUntraced(function* (sessionID: SessionID) {
       yield* Effect.logInfo("removing share", { sessionID })
-      // Another engine may have shared it. The row of a deleted session is gone already.
-      const share = (yield* store.get(sessionID)) ?? (yield* queue.shareOf(sessionID))
+      const share = yield* shareOf(sessionID)
       if (share) yield* service.remove(share)
       yield* store.delete(sessionID)
       queue.setShare(sessionID, undefined)
+    })
+
+    const { directory } = instance
+    const removeLeftovers = Effect.gen(function* () {
+      for (const removal of yield* removals.of(directory))
+        yield* service.remove(removal.share).pipe(
+          Effect.catchIf(isGone, () => Effect.void),
+          Effect.andThen(removals.delete(removal)),
+          Effect.catch((error) =>
+            Effect.logWarning("a deleted session is still shared", { shareID: removal.share.id, error: `${error}` }),
+          ),
+        )
+    })
+    const leftovers = Effect.repeat(removeLeftovers, Schedule.spaced("10 minutes"))
+    yield* inBackground("removing shares failed", { directory }, Effect.asVoid(leftovers))
+
+    const removeDeleted = Effect.fnUntraced(function* (sessionID: SessionID) {
+      const share = yield* shareOf(sessionID)
+      queue.setShare(sessionID, undefined)
+      if (!share) return
+      yield* removals.add({ directory, share })
+      yield* removeLeftovers
     })
 
     const sync = (sessionID: SessionID, item: ShareItem) => queue.sync(sessionID, [item])
@@ -93,7 +128,7 @@ export const followSessions = ({ events, providers, sessions, service, store }: 
       ),
       on(Session.Event.PartUpdated, ({ sessionID, part }) => sync(sessionID, { type: "part", data: part })),
       on(Session.Event.Diff, ({ sessionID, diff }) => sync(sessionID, { type: "session_diff", data: diff })),
-      on(Session.Event.Deleted, ({ sessionID }) => later(Session.Event.Deleted, remove(sessionID))),
+      on(Session.Event.Deleted, ({ sessionID }) => later(Session.Event.Deleted, removeDeleted(sessionID))),
     ])
 
     const listener = ({ type, data, location }: Event.Envelope) =>

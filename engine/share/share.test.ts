@@ -35,10 +35,12 @@ const aMoment = Effect.promise(() => setTimeout(50))
 const shareService = Effect.acquireRelease(
   Effect.promise(async () => {
     const requests: Array<Request> = []
+    const status = { current: 200 }
     const server = createServer(async (request, response) => {
       const call = `${request.method} ${request.url}`
       requests.push({ call, headers: request.headers, body: await json(request) })
       response.setHeader("content-type", "application/json")
+      response.statusCode = status.current
       response.end(JSON.stringify({ id: "a/b", url: "https://share.test/a", secret: "very-secret" }))
     })
     await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve))
@@ -51,7 +53,7 @@ const shareService = Effect.acquireRelease(
         Effect.repeat({ until: () => requests.length >= count }),
         Effect.map(() => requests[count - 1]!),
       )
-    return { url, requests, calls, received, close: () => server.close() }
+    return { url, requests, status, calls, received, close: () => server.close() }
   }),
   ({ close }) => Effect.sync(close),
 )
@@ -138,6 +140,25 @@ it.effect("the share of a deleted session is deleted too, also by an engine that
       yield* ShareNext.use.init()
       yield* Session.use.remove(id)
       assert.strictEqual((yield* received(2)).call, "DELETE /api/share/a%2Fb")
+    }),
+  ),
+)
+
+it.effect("a share that can't be deleted now is deleted later, also by an engine that started since", () =>
+  withAddress(
+    Effect.fnUntraced(function* ({ calls, received, status }) {
+      const { id } = yield* Session.use.create()
+      yield* ShareNext.use.create(id)
+      status.current = 503
+      yield* Session.use.remove(id)
+      yield* received(2)
+      yield* Effect.promise(() => disposeInstance(instance.directory))
+      yield* ShareNext.use.init()
+      yield* received(3)
+      status.current = 404
+      yield* Effect.andThen(TestClock.adjust("10 minutes"), received(4))
+      yield* Effect.andThen(TestClock.adjust("1 hour"), aMoment)
+      assert.deepStrictEqual(calls(), ["POST /api/share", ...Array(3).fill("DELETE /api/share/a%2Fb")])
     }),
   ),
 )

@@ -3,11 +3,11 @@
  * the model can search.
  */
 import { join } from "node:path"
-import { Context, Effect, Layer, Option, Schedule } from "effect"
+import { Cause, Context, Effect, Layer, Option, Schedule } from "effect"
 import type * as Agent from "../agent/Agent.ts"
 import { toolOutputDirectory } from "../agent/toolOutput.ts"
 import * as Config from "../config/Config.ts"
-import { errorFormat } from "../foundation/error/errorFormat.ts"
+import { errorWithCauses } from "../foundation/error/errorFormat.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import * as Identifier from "../foundation/identifier/Identifier.ts"
 import { ToolID } from "../foundation/identifier/ToolID.ts"
@@ -104,7 +104,9 @@ export const layer = Layer.effect(
     })
 
     yield* cleanup().pipe(
-      Effect.catchCause((cause) => Effect.logError("truncation cleanup failed", { error: errorFormat(cause) })),
+      Effect.catchCause((cause) =>
+        Effect.logError("truncation cleanup failed", { error: errorWithCauses(Cause.squash(cause)) }),
+      ),
       Effect.repeat(Schedule.spaced("1 hour")),
       Effect.delay("1 minute"),
       Effect.forkScoped,

@@ -96,13 +96,16 @@ layer(LayerNode.compile(Ripgrep.node), { excludeTestServices: true })("ripgrep",
 
     it.effect("only the files that are asked for", () =>
       Effect.gen(function* () {
-        const { root: cwd } = yield* folderWith({ "-a.ts": "-x", "b.ts": "-x", "b.js": "-x", "d/b.ts": "-x" })
+        const files = { ".ignore": "m", "-a.ts": "-x", "b.ts": "-x", "b.js": "-x", "d/b.ts": "-x", "m/b.ts": "-x" }
+        const { root: cwd } = yield* folderWith(files)
         const search = (options: Partial<Ripgrep.GrepInput>) =>
           Effect.map(Ripgrep.use.grep({ cwd, pattern: "-x", limit: all, ...options }), (found) =>
             found.map(({ entry }) => entry.path).toSorted(),
           )
         assert.deepStrictEqual(yield* search({ file: "-a.ts" }), ["-a.ts"])
         assert.deepStrictEqual(yield* search({ include: "b.*" }), ["b.js", "b.ts", "d/b.ts"])
+        assert.deepStrictEqual(yield* search({ include: "**/*.{ts,tsx}" }), ["-a.ts", "b.ts", "d/b.ts"])
+        assert.deepStrictEqual(yield* search({ include: "!*.ts" }), ["b.js"])
         assert.lengthOf(yield* search({ limit: 3 }), 3)
         assert.deepStrictEqual(yield* search({ pattern: "nothing" }), [])
       }),

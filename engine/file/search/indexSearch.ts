@@ -7,6 +7,8 @@ import type { Answer, FileIndex, IndexedLine, IndexedPath, IndexLibrary, Scored 
 
 const GREP_BUDGET_MS = 1500
 const MAX_LINE_LENGTH = 2000
+/** Nobody types more. The index would take seconds for thousands of letters, and the engine with it. */
+const MAX_QUERY_LENGTH = 200
 
 const forward = (path: string) => path.replaceAll("\\", "/")
 const withoutEnd = (path: string) => forward(path).replace(/\/$/, "")
@@ -34,12 +36,15 @@ const ranked = <Item>({ items, scores }: Scored<Item>, read: (item: Item) => rea
       const [type, { relativePath }] = read(item)
       return { type, path: withoutEnd(relativePath), score: scores[place]?.total ?? 0 }
     })
+    // The folder itself is among its folders.
+    .filter(({ path }) => path !== "")
     .toSorted((a, b) => b.score - a.score || a.path.length - b.path.length)
     .map(({ type, path }) => entryOf(type, path))
 
 const searches = (index: FileIndex) => ({
   find: ({ query, type, limit: pageSize = 50 }: FindInput) => {
-    const [text, page] = [query.trim(), { pageIndex: 0, pageSize }]
+    const text = query.trim().slice(0, MAX_QUERY_LENGTH).toWellFormed()
+    const page = { pageIndex: 0, pageSize }
     if (type === undefined)
       return Effect.map(valueOf(index.mixedSearch(text, page)), (found) => ranked(found, (it) => [it.type, it.item]))
     const answer = type === "file" ? index.fileSearch(text, page) : index.directorySearch(text, page)
@@ -55,7 +60,9 @@ const searches = (index: FileIndex) => ({
     const options = { mode: "regex", timeBudgetMs: GREP_BUDGET_MS, ...(limit && { pageSize: limit }) } as const
     const { items, regexFallbackError: refusal } = yield* valueOf(index.grep(query, options))
     // It would go on with the expression as plain text.
-    return refusal ? yield* Effect.die(new Error(refusal)) : items.map(matchOf)
+    if (refusal) return yield* Effect.die(new Error(refusal))
+    // It always gives all lines of a file.
+    return items.slice(0, limit).map(matchOf)
   }),
 })
 

@@ -90,15 +90,16 @@ describe("an index of files", () => {
         items: [
           { type: "file", item: { relativePath: `src\\${query}.ts` } },
           { type: "directory", item: { relativePath: "src/" } },
+          { type: "directory", item: { relativePath: "" } },
           { type: "file", item: { relativePath: "best.ts" } },
         ],
-        scores: [{ total: 1 }, { total: 1 }, { total: 2 }],
+        scores: [{ total: 1 }, { total: 1 }, { total: 1 }, { total: 2 }],
       },
     }),
     glob: (pattern) => ({ ok: false, error: `no ${pattern}` }),
     grep: (query) => {
       const line = { relativePath: "a.ts", lineNumber: 3, byteOffset: 9, lineContent: "é needle" }
-      const items = [{ ...line, matchRanges: [[3, 9] as const] }]
+      const items = Array(3).fill({ ...line, matchRanges: [[3, 9] as const] })
       return { ok: true, value: { items, ...(query.endsWith("(") && { regexFallbackError: "unclosed" }) } }
     },
     destroy: () => undefined,
@@ -111,7 +112,7 @@ describe("an index of files", () => {
       const { find, glob, grep } = yield* searching(yield* openFolder(), made)
       assert.deepStrictEqual(paths(yield* find({ query: " a " })), ["best.ts", "src/", "src/a.ts"])
       assert.include(yield* defectOf(glob({ pattern: "*.ts", path: "src/" })), "no src/*.ts")
-      assert.deepStrictEqual(yield* grep({ pattern: "needle" }), [
+      assert.deepStrictEqual(yield* grep({ pattern: "needle", limit: 1 }), [
         {
           entry: { path: "a.ts", type: "file" },
           line: 3,

@@ -29,6 +29,7 @@ export const Info = Schema.Struct({
 export type Info = typeof Info.Type
 
 export class NotFoundError extends Schema.TaggedError<NotFoundError>()("Skill.NotFoundError", {
+  // @effect-diagnostics-next-line errorPayloadShadowsName:off
   name: Schema.String,
   available: Schema.Array(Schema.String),
 }) {

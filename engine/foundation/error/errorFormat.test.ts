@@ -1,5 +1,5 @@
 import { assert, it } from "@effect/vitest"
-import { errorData, errorFormat, errorMessage } from "./errorFormat.ts"
+import { errorData, errorFormat, errorMessage, errorWithCauses } from "./errorFormat.ts"
 
 class Hidden {
   constructor() {
@@ -72,4 +72,12 @@ it("gives records that can be sent", () => {
     type: "Object",
     message: formatted,
   })
+})
+
+it("tells what led to an error, also in a circle", () => {
+  const refused = Object.assign(new Error("refused"), { stack: "refused" })
+  const failed = Object.assign(new Error("failed", { cause: refused }), { stack: "failed" })
+  refused.cause = failed
+  assert.strictEqual(errorWithCauses(failed), "failed\ncaused by: refused")
+  assert.strictEqual(errorWithCauses("text"), "text")
 })

@@ -1,5 +1,6 @@
 /** Turns whatever was thrown into something that can be logged, shown or sent. Nothing here fails. */
 import { Predicate } from "effect"
+import { causes } from "./causes.ts"
 
 /** A field that can't even be read counts as absent. */
 const read = (value: object, field: string): unknown => {
@@ -56,6 +57,10 @@ export const errorFormat = (value: unknown): string => {
   if (value instanceof Error) return textIn(value, "stack") || `${textIn(value, "name")}: ${textIn(value, "message")}`
   return typeof value === "object" && value !== null ? formatObject(value) : asText(value)
 }
+
+/** The same with what led to it: for a request that failed, only the cause tells why. */
+export const errorWithCauses = (value: unknown): string =>
+  [...causes(value)].map(errorFormat).join("\ncaused by: ") || errorFormat(value)
 
 /** One short text for people, never empty. */
 export const errorMessage = (value: unknown): string => {

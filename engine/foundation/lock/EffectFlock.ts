@@ -15,7 +15,7 @@ export class LockTimeoutError extends Schema.TaggedError<LockTimeoutError>()("Lo
   }
 }
 
-/** Another process was in the lock that we had just taken. */
+/** Another process was in the lock that we had just taken, or the disk is full. */
 export class LockCompromisedError extends Schema.TaggedError<LockCompromisedError>()("LockCompromisedError", {
   detail: Schema.String,
 }) {
@@ -76,8 +76,7 @@ const untilTimeout = ({ baseDelayMs, maxDelayMs, timeoutMs }: LockDirectory.Timi
 const attempt = (key: string, directory: string, staleMs: number) =>
   Effect.gen(function* () {
     const held = yield* Effect.promise(() => LockDirectory.tryAcquire(directory, staleMs))
-    if (held instanceof LockDirectory.Compromised)
-      return yield* new LockCompromisedError({ detail: `${held.file} already existed` })
+    if (held instanceof LockDirectory.Compromised) return yield* new LockCompromisedError({ detail: held.detail })
     return held ?? (yield* new NotAcquired())
   }).pipe(Effect.withSpan("EffectFlock.tryAcquire", { attributes: { key } }))
 

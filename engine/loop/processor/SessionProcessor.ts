@@ -9,7 +9,7 @@ import { Cause, Context, Effect, Layer, type Scope, Stream } from "effect"
 import * as Agent from "../../agent/Agent.ts"
 import * as Config from "../../config/Config.ts"
 import * as Database from "../../foundation/database/Database.ts"
-import { errorFormat, errorMessage } from "../../foundation/error/errorFormat.ts"
+import { errorMessage, errorWithCauses } from "../../foundation/error/errorFormat.ts"
 import * as EventV2Bridge from "../../foundation/event/EventV2Bridge.ts"
 import type { PartID } from "../../foundation/identifier/PartID.ts"
 import type { SessionID } from "../../foundation/identifier/SessionID.ts"
@@ -212,7 +212,12 @@ export const layer = Layer.effect(
       error: MessageError.Info,
     ) {
       const { id: messageID, sessionID, summary } = answer.message
-      const facts = { "session.id": sessionID, messageID, error: errorMessage(failure), stack: errorFormat(failure) }
+      const facts = {
+        "session.id": sessionID,
+        messageID,
+        error: errorMessage(failure),
+        stack: errorWithCauses(failure),
+      }
       yield* Effect.logError("process", facts)
       const isTooLong = MessageError.ContextOverflowError.isInstance(error)
       if (isTooLong) {

@@ -38,10 +38,16 @@ const PATIENCE = "250 millis"
 
 const isOpen = ({ state }: ToolPart) => state.status === "pending" || state.status === "running"
 
-const recordOf = (input: unknown): Readonly<Record<string, unknown>> =>
-  typeof input === "object" && input !== null && !Array.isArray(input)
-    ? (input as Readonly<Record<string, unknown>>)
-    : { value: input }
+const isObject = (value: unknown): value is object => typeof value === "object" && value !== null
+
+const isDeep = (value: unknown, levels = 500): boolean =>
+  isObject(value) && (levels === 0 || Object.values(value).some((inner) => isDeep(inner, levels - 1)))
+
+const recordOf = (input: unknown): Readonly<Record<string, unknown>> => {
+  // The database reads no JSON of more than a thousand levels.
+  if (isDeep(input)) return { value: "(nested too deeply)" }
+  return isObject(input) && !Array.isArray(input) ? (input as Readonly<Record<string, unknown>>) : { value: input }
+}
 
 /** The call ended with the engine or with the user's patience. The loop knows such parts by `interrupted`. */
 export const interrupted = (part: ToolPart): ToolPart => {

@@ -21,6 +21,7 @@ import type { WithParts } from "../../session/record/Message.ts"
 import type { Part, ToolPart } from "../../session/record/Part.ts"
 import * as Session from "../../session/Session.ts"
 import * as SessionStatus from "../../session/SessionStatus.ts"
+import * as Storage from "../../session/storage/Storage.ts"
 import type { Script } from "../../testing/answers.ts"
 import * as ScriptedModel from "../../testing/ScriptedModel.ts"
 import * as Tool from "../../tool/Tool.ts"
@@ -76,6 +77,7 @@ export const engineLoop = (replacements: ReadonlyArray<LayerNode.Replacement> = 
         Session.node,
         SessionStatus.node,
         BackgroundJob.node,
+        Storage.node,
         Permission.node,
         EventV2Bridge.node,
       ],

@@ -7,6 +7,7 @@ import type * as ProviderV1 from "../ProviderV1.ts"
 import { InitError } from "../registryErrors.ts"
 import type { RegistryState } from "../registry/RegistryState.ts"
 import { boundedFetch } from "./boundedFetch.ts"
+import { refusePages } from "./refusePages.ts"
 import type { Client, ClientOptions, MakeClient } from "./Client.ts"
 import { defaultPackage, loadBuiltIn } from "./clientPackages.ts"
 import { loadPackage } from "./loadPackage.ts"
@@ -73,7 +74,8 @@ const resolve = async (model: ProviderV1.Model, state: RegistryState, environmen
   const make = await makerIn(api.npm, state)
   const { fetch: inner, chunkTimeout, headerTimeout, ...rest } = options
   const limits = { timeout: options["timeout"], chunkTimeout, headerTimeout }
-  const client = make({ name: providerID, ...rest, fetch: boundedFetch(limits, inner as typeof fetch | undefined) })
+  const fetch = refusePages(boundedFetch(limits, inner as typeof globalThis.fetch | undefined))
+  const client = make({ name: providerID, ...rest, fetch })
   state.sdk.set(key, client)
   return client
 }

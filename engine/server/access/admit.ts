@@ -1,7 +1,8 @@
 /** Who may call. All of it is settled before a route is looked up, so that a refused request sets nothing in motion. */
-import { Effect } from "effect"
+import { Effect, Schema } from "effect"
 import { HttpServerRequest } from "effect/http/HttpServerRequest"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
+import { UnauthorizedError } from "../answer/apiErrors.ts"
 import { pathOf } from "../requestAddress.ts"
 import { credentialIn } from "./credentialIn.ts"
 import { type CorsOptions, isAllowedCorsOrigin } from "./isAllowedCorsOrigin.ts"
@@ -34,7 +35,7 @@ const challenge = { "www-authenticate": 'Basic realm="tessaret"' }
 const unauthorized = HttpServerResponse.empty({ status: 401, headers: challenge })
 
 const unauthorizedRecord = HttpServerResponse.jsonUnsafe(
-  { _tag: "UnauthorizedError", message: "Authentication required" },
+  Schema.encodeSync(UnauthorizedError)(new UnauthorizedError({ message: "Authentication required" })),
   { status: 401, headers: challenge },
 )
 

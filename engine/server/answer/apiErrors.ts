@@ -10,6 +10,12 @@ export class InvalidRequestError extends Schema.TaggedError<InvalidRequestError>
   { httpApiStatus: 400 },
 ) {}
 
+export class UnauthorizedError extends Schema.TaggedError<UnauthorizedError>()(
+  "UnauthorizedError",
+  { message: String },
+  { httpApiStatus: 401 },
+) {}
+
 export class SessionBusyError extends Schema.TaggedError<SessionBusyError>()(
   "SessionBusyError",
   { sessionID: String, message: String },
@@ -25,6 +31,12 @@ export class QuestionNotFoundError extends Schema.TaggedError<QuestionNotFoundEr
 export class PermissionNotFoundError extends Schema.TaggedError<PermissionNotFoundError>()(
   "PermissionNotFoundError",
   { requestID: String, message: String },
+  { httpApiStatus: 404 },
+) {}
+
+export class ProjectNotFoundError extends Schema.TaggedError<ProjectNotFoundError>()(
+  "ProjectNotFoundError",
+  { projectID: String, message: String },
   { httpApiStatus: 404 },
 ) {}
 

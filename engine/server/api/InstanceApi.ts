@@ -5,10 +5,20 @@ import { ExperimentalGroup } from "./experimental/ExperimentalApi.ts"
 import { FileGroup } from "./file/FileApi.ts"
 import { InstanceGroup } from "./instance/InstanceGroup.ts"
 import { PermissionGroup } from "./permission/PermissionApi.ts"
+import { ProjectGroup } from "./project/ProjectApi.ts"
 import { QuestionGroup } from "./question/QuestionApi.ts"
 import { SessionGroup } from "./session/SessionApi.ts"
 
 /** Routes that run in the instance of a directory. */
 export class InstanceApi extends HttpApi.make("tessaret-instance")
-  .add(ConfigGroup, ExperimentalGroup, FileGroup, InstanceGroup, QuestionGroup, PermissionGroup, SessionGroup)
+  .add(
+    ConfigGroup,
+    ExperimentalGroup,
+    FileGroup,
+    InstanceGroup,
+    ProjectGroup,
+    QuestionGroup,
+    PermissionGroup,
+    SessionGroup,
+  )
   .middleware(SchemaErrorMiddleware) {}

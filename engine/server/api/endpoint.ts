@@ -1,5 +1,6 @@
 import { Schema, SchemaGetter } from "effect"
 import * as OpenApi from "effect/http-api/OpenApi"
+import { NonNegativeInt } from "../../foundation/wholeNumbers.ts"
 import { WorkspaceRoutingQueryFields } from "../instance/requestLocation.ts"
 
 /** The query of a route that runs in an instance and takes more than its place. */
@@ -23,3 +24,6 @@ export const QueryBoolean = Schema.Literals(["true", "false", "1", "0"]).pipe(
 )
 
 export const QueryNumber = Schema.FiniteFromString
+
+/** A whole number, from 0 on. */
+export const QueryCount = Schema.FiniteFromString.pipe(Schema.decodeTo(NonNegativeInt))

@@ -34,15 +34,18 @@ export const InstanceDisposed = Event.define({
   schema: { directory: Schema.String },
 })
 
+export const coreDefinitions = Event.inventory(...stored)
+
 export const foundationDefinitions = Event.inventory(
   ...Catalux.Definitions,
   ...integrationEvents.Definitions,
-  ...stored,
+  ...coreDefinitions,
 )
 
 export const featureDefinitions = Event.inventory(
-  ...FileEvent.Definitions,
+  FileEvent.Edited,
   ...PermissionV2.Definitions,
+  FileEvent.Updated,
   ...QuestionV2.Definitions,
 )
 

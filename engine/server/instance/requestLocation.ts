@@ -2,9 +2,9 @@
  * Which directory a request means. Whatever happens to a session happens in the session's own; otherwise the address
  * decides, then the header, and the engine's working directory for those that name none.
  */
-import { Effect, Schema } from "effect"
+import { isAbsolute } from "node:path"
+import { Config, Effect, Option, Schema } from "effect"
 import type { HttpServerRequest } from "effect/http/HttpServerRequest"
-import { Flag } from "../../foundation/environment/Flag.ts"
 import { SessionID } from "../../foundation/identifier/SessionID.ts"
 import { WorkspaceID } from "../../foundation/identifier/WorkspaceID.ts"
 import type { SessionInfo } from "../../session/record/SessionInfo.ts"
@@ -47,11 +47,28 @@ const decoded = (value: string) => {
 export const requestedDirectory = ({ url, headers }: Pick<HttpServerRequest, "url" | "headers">): string =>
   searchParamsOf(url).get("directory") || decoded(headers[DIRECTORY_HEADER] ?? "") || process.cwd()
 
+/** A relative one would mean the client's working directory, which nobody here knows. */
+const isPlace = (directory: string) => isAbsolute(directory) && !directory.includes("\0")
+
+export const notDirectory = new InvalidRequestError({
+  message: "The directory must be an absolute path to a directory",
+  kind: "Query",
+  field: "directory",
+})
+
 const isSessionID = Schema.is(SessionID)
 const isWorkspaceID = Schema.is(WorkspaceID)
 
-const workspaceOf = Effect.fnUntraced(function* (url: string, session: SessionInfo | undefined) {
-  const served = Flag.TESSARET_WORKSPACE_ID
+/** The one for which this engine was started, if it was started for one. */
+export const servedWorkspace = Config.option(Config.String("TESSARET_WORKSPACE_ID")).pipe(
+  Config.map((id) => Option.getOrUndefined(id) || undefined),
+)
+
+const workspaceOf = Effect.fnUntraced(function* (
+  url: string,
+  served: string | undefined,
+  session: SessionInfo | undefined,
+) {
   const wanted = session?.workspaceID ?? (searchParamsOf(url).get("workspace") || undefined)
   if (wanted !== undefined && !isWorkspaceID(wanted)) {
     const message = "Invalid workspace query parameter"
@@ -71,11 +88,17 @@ const findSession = (sessions: Session.Interface, url: string) => {
   return Effect.catchTag(sessions.get(id), "NotFoundError", () => Effect.undefined)
 }
 
-export const requestLocation = Effect.fnUntraced(function* (sessions: Session.Interface, request: HttpServerRequest) {
+export const requestLocation = Effect.fnUntraced(function* (
+  sessions: Session.Interface,
+  served: string | undefined,
+  request: HttpServerRequest,
+) {
   const session = yield* findSession(sessions, request.url)
+  const directory = session?.directory || requestedDirectory(request)
+  if (!isPlace(directory)) return yield* notDirectory
   const location: RequestLocation = {
-    directory: session?.directory || requestedDirectory(request),
-    workspaceID: yield* workspaceOf(request.url, session),
+    directory,
+    workspaceID: yield* workspaceOf(request.url, served, session),
   }
   return location
 })

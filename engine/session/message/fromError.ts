@@ -6,6 +6,7 @@ import {
   NoOutputGeneratedError,
   StreamProviderError,
 } from "ai"
+import { isSqlError } from "effect/sql/SqlError"
 import { causes } from "../../foundation/error/causes.ts"
 import { errorMessage } from "../../foundation/error/errorFormat.ts"
 import { NamedError } from "../../foundation/error/NamedError.ts"
@@ -102,5 +103,7 @@ export const fromError = (error: unknown, { providerID, aborted = false }: Circu
   // What the user can do about it stands in the cause.
   if (InitError.isInstance(error) && error.cause !== undefined)
     return unknown(`${error.message}. ${errorMessage(error.cause)}`)
+  // Such as a full disk.
+  if (isSqlError(error)) return unknown(`The session can't be stored: ${errorMessage([...causes(error)].at(-1))}`)
   return error instanceof Error ? unknown(errorMessage(error)) : fromValue(error)
 }

@@ -14,8 +14,9 @@ export const fileOf = (folder: string, key: Key): Effect.Effect<string> => {
   return FSUtil.contains(folder, file) ? Effect.succeed(file) : Effect.die(new Error("A storage key leads outside"))
 }
 
-/** A reader in another process, or after a crash, finds the old document or the new one. */
-export const writeDocument = (file: string, document: unknown) => replaceFile(file, JSON.stringify(document, null, 2))
+/** A reader in another process, or after a crash, finds the old document or the new one. Other users find none. */
+export const writeDocument = (file: string, document: unknown) =>
+  replaceFile(file, JSON.stringify(document, null, 2), 0o600)
 
 /** The keys of the documents below a prefix. */
 export const keysBelow = Effect.fnUntraced(function* (folder: string, prefix: Key) {

@@ -2,6 +2,7 @@ import { Effect, Predicate } from "effect"
 import type * as Agent from "../../agent/Agent.ts"
 import * as ContextBridge from "../../foundation/instance/ContextBridge.ts"
 import * as InstanceState from "../../foundation/instance/InstanceState.ts"
+import { runPlugin } from "../../plugin/pluginCode.ts"
 import type { PluginTool } from "../../plugin/PluginHooks.ts"
 import type * as Tool from "../Tool.ts"
 import { inToolSpan } from "../inToolSpan.ts"
@@ -49,7 +50,9 @@ export const fromPlugin = (
   execute: (given, context) =>
     Effect.gen(function* () {
       const forPlugin = yield* contextFor(context)
-      const result = resultOf(yield* ContextBridge.fromPromise(async () => execute(given, forPlugin)))
+      const result = resultOf(
+        yield* ContextBridge.fromPromise(async () => runPlugin(id, () => execute(given, forPlugin))),
+      )
       const { content, ...truncation } = yield* truncate.output(result.output, {}, yield* agents.get(context.agent))
       return { ...result, output: content, metadata: { ...result.metadata, ...truncation } }
     }).pipe(Effect.orDie, inToolSpan(id, context)),

@@ -6,7 +6,7 @@ import type { Model } from "../CataluxDocument.ts"
 export type Capabilities = Omit<Model, "id" | "name" | "limit" | "cost">
 
 const declarationsOf = (name: string) =>
-  readFileSync(fileURLToPath(import.meta.resolve(name)).replace(/\.js$/, ".d.ts"), "utf8")
+  readFileSync(fileURLToPath(import.meta.resolve(name)).replace(/\.m?js$/, ".d.ts"), "utf8")
 
 /** The entries of a table in a package's declarations: the id of each model and what stands there. */
 export const tableIn = (name: string, table: string): ReadonlyArray<readonly [id: string, entry: string]> => {

@@ -117,6 +117,11 @@ const deepseek = ["deepseek-v4-pro", "deepseek-v4-flash", "deepseek-flash"].map(
   { tool_call: true, interleaved: "reasoning_content" },
 ])
 
+/** The package lists many that can't call tools. */
+const deepinfra = unionIn("@ai-sdk/deepinfra", "DeepInfraChatModelId").filter((id) =>
+  /Llama-3\.[13]-\d+B|Llama-4|Qwen2\.5-72B|DeepSeek-V3/.test(id),
+)
+
 const openrouter = [
   ...["openai/gpt-5.2", "openai/gpt-5.2-pro", "openai/gpt-5", "openai/gpt-5-mini", "openai/gpt-5-nano"],
   ...["openai/gpt-4.1", "openai/o4-mini", "anthropic/claude-opus-4.1", "anthropic/claude-opus-4"],
@@ -218,6 +223,20 @@ const sources: ReadonlyArray<Source> = [
     env: ["TOGETHER_API_KEY"],
     npm: "@ai-sdk/togetherai",
     rows: listed(unionIn("@ai-sdk/togetherai", "TogetherAIChatModelId")),
+  },
+  {
+    id: "deepinfra",
+    name: "DeepInfra",
+    env: ["DEEPINFRA_API_KEY"],
+    npm: "@ai-sdk/deepinfra",
+    rows: listed(deepinfra),
+  },
+  {
+    id: "v0",
+    name: "v0",
+    env: ["VERCEL_API_KEY"],
+    npm: "@ai-sdk/vercel",
+    rows: listed(unionIn("@ai-sdk/vercel", "VercelChatModelId")),
   },
   {
     id: "openrouter",

@@ -7,7 +7,7 @@ import { SessionID } from "../../../foundation/identifier/SessionID.ts"
 import { GlobalInfo } from "../../../session/sessionInputs.ts"
 import { InstanceContextMiddleware } from "../../instance/InstanceContext.ts"
 import { WorkspaceRoutingQueryFields } from "../../instance/requestLocation.ts"
-import { described, instanceQuery, named, QueryBoolean, QueryNumber } from "../endpoint.ts"
+import { described, instanceQuery, named, QueryBoolean, QueryCount, QueryNumber } from "../endpoint.ts"
 
 const { Boolean, String, optional } = Schema
 
@@ -46,7 +46,7 @@ export class ExperimentalGroup extends HttpApiGroup.make("experimental")
         start: optional(QueryNumber),
         cursor: optional(QueryNumber),
         search: optional(String),
-        limit: optional(QueryNumber),
+        limit: optional(QueryCount),
         archived: optional(QueryBoolean),
       }),
       success: described(Schema.Array(GlobalInfo), "List of sessions"),

@@ -57,7 +57,7 @@ export const experimentalHandlers = HttpApiBuilder.group(
           archived,
           limit: limit + 1,
         })
-        const page = found.slice(0, Math.max(0, limit))
+        const page = found.slice(0, limit)
         const last = found.length > page.length ? page.at(-1) : undefined
         return last
           ? HttpServerResponse.jsonUnsafe(page, { headers: { "x-next-cursor": `${last.time.updated}` } })

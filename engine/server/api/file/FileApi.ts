@@ -2,9 +2,10 @@ import { Schema } from "effect"
 import * as HttpApiEndpoint from "effect/http-api/HttpApiEndpoint"
 import * as HttpApiGroup from "effect/http-api/HttpApiGroup"
 import * as OpenApi from "effect/http-api/OpenApi"
+import { NonNegativeInt } from "../../../foundation/wholeNumbers.ts"
 import { InstanceContextMiddleware } from "../../instance/InstanceContext.ts"
 import { WorkspaceRoutingQueryFields } from "../../instance/requestLocation.ts"
-import { described, instanceQuery, named } from "../endpoint.ts"
+import { described, instanceQuery, named, QueryCount } from "../endpoint.ts"
 
 const { Array, Boolean, Int, Literals, String, Struct, optional } = Schema
 
@@ -26,16 +27,35 @@ const FileNode = Struct({
   ignored: Boolean,
 }).annotate({ identifier: "FileNode" })
 
+const Hunk = Struct({ oldStart: Int, oldLines: Int, newStart: Int, newLines: Int, lines: Array(String) })
+
+/** Clients know the last two from engines that show changes with their files. */
 const FileContent = Struct({
   type: Literals(["text", "binary"]),
   content: String,
   encoding: optional(Schema.Literal("base64")),
   mimeType: optional(String),
+  diff: optional(String),
+  patch: optional(
+    Struct({
+      oldFileName: String,
+      newFileName: String,
+      oldHeader: optional(String),
+      newHeader: optional(String),
+      hunks: Array(Hunk),
+      index: optional(String),
+    }),
+  ),
 }).annotate({ identifier: "FileContent" })
 
-const limit = Schema.FiniteFromString.pipe(
-  Schema.decodeTo(Int.check(Schema.isGreaterThanOrEqualTo(1), Schema.isLessThanOrEqualTo(200))),
-)
+const File = Struct({
+  path: String,
+  added: NonNegativeInt,
+  removed: NonNegativeInt,
+  status: Literals(["added", "deleted", "modified"]),
+}).annotate({ identifier: "File" })
+
+const limit = QueryCount.check(Schema.isBetween({ minimum: 1, maximum: 200 }))
 
 export class FileGroup extends HttpApiGroup.make("file")
   .add(
@@ -58,7 +78,7 @@ export class FileGroup extends HttpApiGroup.make("file")
     }).annotateMerge(named("find.symbols", "Find symbols", "Answers with nothing.")),
     HttpApiEndpoint.get("status", "/file/status", {
       query: WorkspaceRoutingQueryFields,
-      success: described(Array(Schema.Unknown), "File status"),
+      success: described(Array(File), "File status"),
     }).annotateMerge(named("file.status", "Get file status", "Answers with nothing. See vcs.status.")),
     HttpApiEndpoint.get("list", "/file", {
       query: instanceQuery({ path: String }),

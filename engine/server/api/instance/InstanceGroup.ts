@@ -5,13 +5,12 @@ import * as HttpApiSchema from "effect/http-api/HttpApiSchema"
 import * as OpenApi from "effect/http-api/OpenApi"
 import * as Agent from "../../../agent/Agent.ts"
 import * as Skill from "../../../file/skill/Skill.ts"
-import { NonNegativeInt } from "../../../foundation/wholeNumbers.ts"
 import * as Vcs from "../../../git/Vcs.ts"
 import * as Command from "../../../loop/command/Command.ts"
 import { VcsApplyError } from "../../answer/apiErrors.ts"
 import { InstanceContextMiddleware } from "../../instance/InstanceContext.ts"
 import { WorkspaceRoutingQueryFields } from "../../instance/requestLocation.ts"
-import { described, instanceQuery, named } from "../endpoint.ts"
+import { described, instanceQuery, named, QueryCount } from "../endpoint.ts"
 
 const { Boolean, String } = Schema
 
@@ -45,7 +44,7 @@ export class InstanceGroup extends HttpApiGroup.make("instance")
     HttpApiEndpoint.get("vcsDiff", "/vcs/diff", {
       query: instanceQuery({
         mode: Vcs.Mode,
-        context: Schema.optional(Schema.FiniteFromString.pipe(Schema.decodeTo(NonNegativeInt))),
+        context: Schema.optional(QueryCount),
       }),
       success: described(Schema.Array(Vcs.VcsFileDiff), "VCS diff"),
     }).annotateMerge(named("vcs.diff", "Get VCS diff", "Get what changed since the last commit or on the branch.")),

@@ -7,8 +7,7 @@ import * as OpenApi from "effect/http-api/OpenApi"
 import { MessageID } from "../../../foundation/identifier/MessageID.ts"
 import { PartID } from "../../../foundation/identifier/PartID.ts"
 import { SessionID } from "../../../foundation/identifier/SessionID.ts"
-import { NonNegativeInt } from "../../../foundation/wholeNumbers.ts"
-import { CommandInput, ModelRef, PromptInput, ShellInput } from "../../../loop/PromptInput.ts"
+import { CommandInput, ModelRef, type PartInput, PromptInput, ShellInput } from "../../../loop/PromptInput.ts"
 import { RevertInput } from "../../../loop/SessionRevert.ts"
 import { FileDiff } from "../../../git/FileDiff.ts"
 import * as PermissionRequest from "../../../permission/PermissionRequest.ts"
@@ -22,7 +21,7 @@ import { Todo } from "../../../session/TodoList.ts"
 import { ApiNotFoundError, PermissionNotFoundError, SessionBusyError } from "../../answer/apiErrors.ts"
 import { InstanceContextMiddleware } from "../../instance/InstanceContext.ts"
 import { WorkspaceRoutingQueryFields } from "../../instance/requestLocation.ts"
-import { described, instanceQuery, named, QueryBoolean, QueryNumber } from "../endpoint.ts"
+import { described, instanceQuery, named, QueryBoolean, QueryCount, QueryNumber } from "../endpoint.ts"
 
 const { Boolean, String, optional } = Schema
 const { BadRequest, InternalServerError } = HttpApiError
@@ -41,7 +40,7 @@ export const ListQuery = instanceQuery({
   roots: optional(QueryBoolean),
   start: optional(QueryNumber),
   search: optional(String),
-  limit: optional(QueryNumber),
+  limit: optional(QueryCount),
 })
 
 export const UpdateBody = Schema.Struct({
@@ -54,14 +53,23 @@ export const UpdateBody = Schema.Struct({
 const { sessionID: _fork, ...forkFields } = ForkInput.fields
 export const ForkBody = Schema.Struct(forkFields)
 
+/** What a tool server offers has an address that only its server understands. */
+const hasAddress = (part: PartInput) =>
+  part.type !== "file" || part.source?.type === "resource" || URL.canParse(part.url)
+
+const misplacedFile = (parts: ReadonlyArray<PartInput> = []) =>
+  parts.every(hasAddress) ? undefined : "The url of a file must be an address"
+
 const { sessionID: _prompt, ...promptFields } = PromptInput.fields
-export const PromptBody = Schema.Struct(promptFields)
+export const PromptBody = Schema.Struct(promptFields).check(Schema.makeFilter(({ parts }) => misplacedFile(parts)))
 
 const { sessionID: _command, ...commandFields } = CommandInput.fields
-export const CommandBody = Schema.Struct(commandFields)
+export const CommandBody = Schema.Struct(commandFields).check(Schema.makeFilter(({ parts }) => misplacedFile(parts)))
 
 const { sessionID: _shell, ...shellFields } = ShellInput.fields
-export const ShellBody = Schema.Struct(shellFields)
+export const ShellBody = Schema.Struct(shellFields).check(
+  Schema.makeFilter(({ command }) => (command.includes("\0") ? "A command can't contain a null character" : undefined)),
+)
 
 const { sessionID: _revert, ...revertFields } = RevertInput.fields
 export const RevertBody = Schema.Struct(revertFields)
@@ -72,7 +80,7 @@ export const SummarizeBody = Schema.Struct({ ...ModelRef.fields, auto: optional(
 
 /** The whole conversation, or the latest part of it with links to the earlier ones. */
 export const MessagesQuery = instanceQuery({
-  limit: optional(Schema.FiniteFromString.pipe(Schema.decodeTo(NonNegativeInt))),
+  limit: optional(QueryCount),
   before: optional(String),
 })
 

@@ -88,6 +88,7 @@ describe("the session routes", () => {
     while (!heard.done && (heard.value as { type: string }).type !== "session.error") heard = await stream.next()
     const error = { data: { message: expect.stringContaining("nobody") } }
     expect(heard.value).toMatchObject({ properties: { sessionID: session.id, error } })
+    expect(JSON.stringify(heard.value)).not.toContain("file:")
   })
 
   it("the agent waits until the user allows what it wants to do", async () => {

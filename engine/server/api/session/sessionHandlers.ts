@@ -4,7 +4,6 @@ import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import { BadRequest, InternalServerError } from "effect/http-api/HttpApiError"
 import * as Agent from "../../../agent/Agent.ts"
 import * as Database from "../../../foundation/database/Database.ts"
-import { NamedError } from "../../../foundation/error/NamedError.ts"
 import * as EventV2Bridge from "../../../foundation/event/EventV2Bridge.ts"
 import type { SessionID } from "../../../foundation/identifier/SessionID.ts"
 import * as InstanceState from "../../../foundation/instance/InstanceState.ts"
@@ -81,10 +80,10 @@ export const sessionHandlers = HttpApiBuilder.group(
     })
 
     /** The client has its answer already, and hears of the failure as an event. */
-    const report = Effect.fnUntraced(function* (sessionID: SessionID, cause: Cause.Cause<unknown>) {
+    const report = Effect.fnUntraced(function* (sessionID: SessionID, providerID: string, cause: Cause.Cause<unknown>) {
       if (Cause.hasInterruptsOnly(cause)) return
       yield* Effect.logError("prompt_async failed", { sessionID }, cause)
-      const error = new NamedError.Unknown({ message: Cause.pretty(cause) }).toObject()
+      const error = MessageV2.fromError(Cause.squash(cause), { providerID })
       yield* events.publish(SessionError, { sessionID, error })
     })
 
@@ -166,7 +165,7 @@ export const sessionHandlers = HttpApiBuilder.group(
         promptAsync: Effect.fn("SessionHttpApi.promptAsync")(function* ({ params: { sessionID }, payload }) {
           yield* requireSession(sessionID)
           yield* prompts.prompt({ ...payload, sessionID }).pipe(
-            Effect.catchCause((cause) => report(sessionID, cause)),
+            Effect.catchCause((cause) => report(sessionID, payload.model?.providerID ?? "", cause)),
             Effect.forkIn(scope),
           )
         }),

@@ -1,0 +1,21 @@
+import { assert, it } from "@effect/vitest"
+import { refusePages } from "./refusePages.ts"
+
+const ask = (body: string, type: string, status = 200) =>
+  refusePages(async () => new Response(body, { status, headers: { "content-type": type } }))("https://a").then(
+    (response) => response.text(),
+    (error: Error) => error.message,
+  )
+
+it("a web page is no answer of a model, but the user's mistake", async () => {
+  assert.match(await ask("\n<!doctype html>", "text/html; charset=utf-8"), /leads to a web page/)
+})
+
+it.each([
+  ["a stream that is called a page", "data: {}\n\n", "text/html", 200],
+  ["a refusal", "<html>", "text/html", 503],
+  ["an answer", '"<html>"', "application/json", 200],
+  ["nothing", "", "text/html", 200],
+])("%s arrives as it is", async (_, body, type, status) => {
+  assert.strictEqual(await ask(body, type, status), body)
+})

@@ -1,0 +1,19 @@
+import { expect, it } from "vitest"
+import { openServer } from "../../testing/openServer.ts"
+
+it("a directory becomes a repository, and whoever has the answer works in its project", async () => {
+  await using engine = await openServer()
+  const folder = engine.folder()
+  const ask = async (request: string, body?: unknown) => (await engine.ask(folder, request, body)).body
+  expect(await ask("GET /project/current")).toMatchObject({ worktree: "/" })
+  const project = await ask("POST /project/git/init")
+  expect(project).toMatchObject({ worktree: folder, vcs: "git" })
+  expect(await ask("GET /path")).toMatchObject({ worktree: folder })
+  expect(await ask("POST /project/git/init")).toMatchObject({ id: project.id })
+  await ask(`PATCH /project/${project.id}`, { name: "Deck", icon: { color: "red" } })
+  const changed = await ask(`PATCH /project/${project.id}`, { icon: { override: "star" } })
+  expect(changed).toMatchObject({ name: "Deck", icon: { color: "red", override: "star" } })
+  expect(await ask("GET /project")).toContainEqual(changed)
+  expect(await ask("GET /project/nobody/directories")).toEqual([])
+  expect(await ask("PATCH /project/nobody", { name: "Deck" })).toMatchObject({ message: "Project not found: nobody" })
+})
