@@ -10,7 +10,7 @@ import {
   warningAcceptanceReasonSchema,
 } from "./calibration.ts"
 import { channel } from "./channel.ts"
-import { identifierSchema, text, trimmedText, uuidSchema } from "./conventions.ts"
+import { identifierSchema, previewUrlSchema, sha256Schema, text, trimmedText, uuidSchema } from "./conventions.ts"
 import { apiVersionSchema, failureOf, strictResponseOf } from "./envelope.ts"
 import { vanteloProjectGetRequestSchema } from "./projectChannels.ts"
 import {
@@ -111,13 +111,17 @@ export const calibrationTaskSchema = z.discriminatedUnion("type", [
 export type CalibrationProposalEditRequest = z.infer<typeof calibrationProposalEditRequestSchema>
 export const calibrationProposalEditRequestSchema = aiSlideEditRequestSchema.extend({ proposalId: uuidSchema })
 
+/** The digests of the previews that the page has already. Without them an answer holds every preview in its place. */
+const knownPreviews = z.array(sha256Schema).max(1000).optional()
+
 export const vanteloCalibrationLoadRequestSchema = vanteloProjectGetRequestSchema
-  .extend({ focus: calibrationFocusSchema.optional() })
+  .extend({ focus: calibrationFocusSchema.optional(), knownPreviews })
   .strict()
 
 export const vanteloCalibrationCommandRequestSchema = z.strictObject({
   schemaVersion: apiVersionSchema,
   command: calibrationCommandSchema,
+  knownPreviews,
 })
 
 export const vanteloCalibrationTaskRequestSchema = z.strictObject({
@@ -130,7 +134,11 @@ export const vanteloCalibrationErrorResponseSchema = failureOf(
 ).strict()
 
 export const vanteloCalibrationWorkspaceResponseSchema = strictResponseOf(
-  z.strictObject({ workspace: deliveryCalibrationWorkspaceSchema }),
+  z.strictObject({
+    workspace: deliveryCalibrationWorkspaceSchema,
+    /** The new previews by their digests, for a page that named those that it has. */
+    previews: z.record(sha256Schema, previewUrlSchema).optional(),
+  }),
   vanteloCalibrationErrorResponseSchema,
 )
 

@@ -75,10 +75,28 @@ export const timestampSchema = z.string().regex(new RegExp(`^${realDate}T${timeO
 /** A date and time in UTC, ending in "Z". */
 export const utcTimestampSchema = z.string().regex(new RegExp(`^${realDate}T${timeOfDay}Z$`))
 
+const previewUrl = /^data:image\/(svg\+xml|png|jpeg|webp|gif);base64,[A-Za-z0-9+/]+={0,2}$/
+
+/** In characters. */
+const mostRemembered = 50_000_000
+const rememberedPreviews = new Set<string>()
+let remembered = 0
+
+/** The same pictures stand in one answer after the other, and to read them again takes longer than all the rest. */
+const isPreviewUrl = (url: string): boolean => {
+  if (rememberedPreviews.has(url)) return true
+  if (!previewUrl.test(url)) return false
+  if (remembered + url.length > mostRemembered) {
+    rememberedPreviews.clear()
+    remembered = 0
+  }
+  rememberedPreviews.add(url)
+  remembered += url.length
+  return true
+}
+
 /** An image that travels inside its record, as a Base64 data URL. */
-export const previewUrlSchema = text(0, 14_000_000).regex(
-  /^data:image\/(svg\+xml|png|jpeg|webp|gif);base64,[A-Za-z0-9+/]+={0,2}$/,
-)
+export const previewUrlSchema = text(0, 14_000_000).refine(isPreviewUrl, "Must be an image as a Base64 data URL")
 
 /** For rules on lists: no value stands in them twice. */
 export const allDifferent = (values: readonly unknown[]) => new Set(values).size === values.length

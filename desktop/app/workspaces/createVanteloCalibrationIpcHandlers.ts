@@ -1,5 +1,6 @@
 import { calibrationChannels as channels } from "@vantelo/contracts/calibrationCommands"
 import { type Answers, answering, type ReportFailure } from "../channels/answering.ts"
+import { withNewPreviews } from "./withNewPreviews.ts"
 import type { VanteloDesktopWorkspaceService } from "./VanteloDesktopWorkspaceService.ts"
 
 export const createVanteloCalibrationIpcHandlers = (
@@ -8,12 +9,12 @@ export const createVanteloCalibrationIpcHandlers = (
 ): Answers<typeof channels> => {
   const answer = answering(report)
   return {
-    calibrationLoad: answer(channels.calibrationLoad, "loadCalibration", async ({ projectId, focus }) => ({
-      workspace: await workspaces.calibration.loadCalibration(projectId, focus),
-    })),
-    calibrationExecute: answer(channels.calibrationExecute, "executeCalibration", async ({ command }) => ({
-      workspace: await workspaces.calibration.executeCalibration(command),
-    })),
+    calibrationLoad: answer(channels.calibrationLoad, "loadCalibration", async ({ projectId, focus, knownPreviews }) =>
+      withNewPreviews(await workspaces.calibration.loadCalibration(projectId, focus), knownPreviews),
+    ),
+    calibrationExecute: answer(channels.calibrationExecute, "executeCalibration", async ({ command, knownPreviews }) =>
+      withNewPreviews(await workspaces.calibration.executeCalibration(command), knownPreviews),
+    ),
     calibrationStart: answer(channels.calibrationStart, "startCalibrationTask", async ({ task }) => ({
       task: await workspaces.calibration.startCalibrationTask(task),
     })),

@@ -1,6 +1,8 @@
 import { calibrationPageIdsSchema } from "@vantelo/contracts/calibration"
 import type { CalibrationTask } from "@vantelo/contracts/calibrationCommands"
 import type { StoredProposal } from "../stores/CalibrationProposal.ts"
+import type { CalibrationVersion } from "../stores/CalibrationVersion.ts"
+import { isDraftOf } from "../stores/SlideDraft.ts"
 import type { Acceptance } from "./acceptDeckProposal.ts"
 import type { ProposalServiceOptions } from "./LocalCalibrationProposalService.ts"
 import { isDeckScope } from "./slideEditScope.ts"
@@ -40,7 +42,7 @@ export class DeckCalibrationProposalService {
       const beforeDigest = version.slides.find((slide) => slide.slideId === slideId)?.contentDigest
       if (!page || beforeDigest !== page.sourceDigest) throw new Error("Calibration page source is stale")
       requireSession(page, sessionId)
-      if (await this.#options.versions.loadDraft(projectId, slideId)) {
+      if (await this.#hasDraft(version, slideId)) {
         throw new Error("Deck Calibration requires target Drafts to be checkpointed first")
       }
       pages.push({ slideId, status: "PENDING" as const, beforeDigest })
@@ -80,7 +82,7 @@ export class DeckCalibrationProposalService {
     if (page.sourceDigest !== current) throw new Error("Calibration page source is stale")
     const at = this.#now()
     const change = { projectId, proposalId, slideId, updatedAt: at }
-    if (await versions.loadDraft(projectId, slideId)) {
+    if (await this.#hasDraft(version, slideId)) {
       await proposals.conflictProposalPage(change)
       throw new Error("Deck Calibration target Draft must be checkpointed before regeneration")
     }
@@ -111,8 +113,7 @@ export class DeckCalibrationProposalService {
     const updatedAt = this.#now()
     for (const { slideId, beforeDigest } of proposal.pages) {
       const current = version.slides.find((each) => each.slideId === slideId)?.contentDigest
-      const draft = await this.#options.versions.loadDraft(projectId, slideId)
-      if (current === beforeDigest && !draft) continue
+      if (current === beforeDigest && !(await this.#hasDraft(version, slideId))) continue
       return this.#options.proposals.conflictProposalPage({ projectId, proposalId, slideId, updatedAt })
     }
     return this.#options.commit({ projectId, projectPath, proposalId, updatedAt })
@@ -148,6 +149,11 @@ export class DeckCalibrationProposalService {
 
   cancel(proposalId: string, projectId: string): Promise<StoredProposal> {
     return this.#resolve(proposalId, projectId, "CANCELLED")
+  }
+
+  async #hasDraft(version: CalibrationVersion, slideId: string): Promise<boolean> {
+    const draft = await this.#options.versions.loadDraft(version.projectId, slideId)
+    return draft !== undefined && isDraftOf(version, draft)
   }
 
   async #resolve(proposalId: string, projectId: string, status: "REJECTED" | "CANCELLED"): Promise<StoredProposal> {

@@ -6,6 +6,7 @@ import {
 import type { SvgEditCommand } from "@vantelo/contracts/slideEditing"
 import type { ProposalPage, StoredProposal } from "../stores/CalibrationProposal.ts"
 import type { LocalCalibrationContentStore } from "../stores/LocalCalibrationContentStore.ts"
+import { DraftChanged } from "../stores/SlideDraft.ts"
 import type { SlideEditAuthorizations } from "../stores/SlideEditAuthorizations.ts"
 import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
 import type { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
@@ -106,7 +107,20 @@ export class LocalCalibrationProposalService {
       summary: summaryOf(commands),
       updatedAt: this.#now(),
     })
-    return risk === "LOW" ? this.accept(proposalId, projectId) : completed
+    return risk === "LOW" ? this.#acceptUnasked(completed, slideId) : completed
+  }
+
+  /** Takes the place of no draft that the user has written since the request: there the user decides. */
+  async #acceptUnasked(proposal: StoredProposal, slideId: string): Promise<StoredProposal> {
+    const { id, projectId, createdAt } = proposal
+    const draft = await this.#options.versions.loadDraft(projectId, slideId)
+    if (draft && Date.parse(draft.updatedAt) > Date.parse(createdAt)) return proposal
+    try {
+      return await this.#accept(id, projectId, draft?.draftDigest ?? null)
+    } catch (failure) {
+      if (failure instanceof DraftChanged) return proposal
+      throw failure
+    }
   }
 
   /** The prompt for another try, after the first one was interrupted. */
@@ -128,7 +142,11 @@ export class LocalCalibrationProposalService {
   }
 
   /** Makes the edited page the user's draft. */
-  async accept(proposalId: string, projectId: string): Promise<StoredProposal> {
+  accept(proposalId: string, projectId: string): Promise<StoredProposal> {
+    return this.#accept(proposalId, projectId)
+  }
+
+  async #accept(proposalId: string, projectId: string, replaces?: string | null): Promise<StoredProposal> {
     const proposal = await this.#options.proposals.loadProposal(projectId, proposalId)
     const edited = proposal?.pages[0]
     if (proposal?.status !== "READY" || !edited?.afterDigest) throw new Error("Calibration Proposal is not ready")
@@ -140,6 +158,7 @@ export class LocalCalibrationProposalService {
       slideId: edited.slideId,
       baseDigest: edited.beforeDigest,
       svg: await this.#options.content.readBlob(project.projectPath, edited.afterDigest),
+      ...(replaces !== undefined && { replaces }),
     })
     return this.#resolve(proposal, "ACCEPTED")
   }

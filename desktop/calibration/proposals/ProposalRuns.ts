@@ -78,12 +78,17 @@ export class ProposalRuns {
     return this.#begin("deck-calibration", task, project, this.#deckSteps(proposalId, pageIds, project))
   }
 
-  async cancel(proposalId: string, calibrationVersionId: string, project: ProjectSnapshot): Promise<void> {
-    const proposal = await this.#options.proposals.loadProposal(project.id, proposalId)
+  async cancel(proposalId: string, project: ProjectSnapshot): Promise<void> {
+    const proposal = await this.#require(project.id, proposalId)
     const active = await this.#options.workflows.loadActiveRun(project.id)
     if (active && isProposalRun(active)) await this.#stop(active, project)
-    if (proposal && isDeckScope(proposal.scope)) await this.#options.deck.cancel(proposalId, project.id)
-    else await this.#options.local.cancel(proposalId, project.id, calibrationVersionId)
+    await this.#giveUp(proposal)
+  }
+
+  /** Whatever has become of the deck meanwhile: a proposal that nobody could give up would block all later ones. */
+  async #giveUp({ id, projectId, scope, baseVersionId }: StoredProposal): Promise<void> {
+    if (isDeckScope(scope)) await this.#options.deck.cancel(id, projectId)
+    else await this.#options.local.cancel(id, projectId, baseVersionId)
   }
 
   /** Does one step of a run that its application has left. The caller holds the step. */
@@ -109,7 +114,7 @@ export class ProposalRuns {
 
   /** A run that failed is given up for a new request; one that goes on isn't. */
   async #freeProject(project: ProjectSnapshot): Promise<void> {
-    const { workflows, proposals, local, deck } = this.#options
+    const { workflows, proposals } = this.#options
     const active = await workflows.loadActiveRun(project.id)
     if (!active) return
     if (!isProposalRun(active) || !given.has(active.run.status)) {
@@ -117,9 +122,7 @@ export class ProposalRuns {
     }
     await this.#stop(active, project)
     const left = await proposals.loadActiveProposal(project.id)
-    if (left?.status !== "RUNNING") return
-    if (isDeckScope(left.scope)) await deck.cancel(left.id, project.id)
-    else await local.cancel(left.id, project.id, left.baseVersionId)
+    if (left?.status === "RUNNING") await this.#giveUp(left)
   }
 
   async #stop({ run }: WorkflowRunWithSteps, { sessionId, projectPath }: ProjectSnapshot): Promise<void> {
@@ -200,7 +203,7 @@ export class ProposalRuns {
         key: "agent-proposal",
         type: "agent-tool",
         work: async () => {
-          if (!isDone(await read())) await this.#turn(project, await prompt())
+          if (!isDone(await read())) await this.#turnUntil(async () => isDone(await read()), project, await prompt())
           return `agent:${id}`
         },
       },
@@ -238,10 +241,12 @@ export class ProposalRuns {
     const status = async () =>
       (await this.#require(project.id, proposalId)).pages.find((page) => page.slideId === slideId)?.status
     try {
-      if ((await status()) !== "READY") {
-        await this.#turn(project, await deck.resumePage(proposalId, project.id, slideId, project.sessionId ?? ""))
+      const isReady = async () => (await status()) === "READY"
+      if (!(await isReady())) {
+        const prompt = await deck.resumePage(proposalId, project.id, slideId, project.sessionId ?? "")
+        await this.#turnUntil(isReady, project, prompt)
       }
-      if ((await status()) !== "READY") throw new Error("Agent completed without a staged Deck Calibration page")
+      if (!(await isReady())) throw new Error("Agent completed without a staged Deck Calibration page")
       return `page:${slideId}:ready`
     } catch (failure) {
       const left = await status()
@@ -254,12 +259,21 @@ export class ProposalRuns {
     }
   }
 
-  async #turn({ sessionId = "", projectPath }: ProjectSnapshot, prompt: string): Promise<void> {
-    await this.#options.sessions.prompt(sessionId, projectPath, prompt, {
-      allowedTools: [VANTELO_APPLY_AI_SLIDE_EDIT_TOOL],
-      toolChoice: "required",
-      awaitCompletion: true,
-    })
+  /** What the agent has done counts, also when the engine stops before the turn has ended. */
+  async #turnUntil(
+    isDone: () => Promise<boolean>,
+    { sessionId = "", projectPath }: ProjectSnapshot,
+    prompt: string,
+  ): Promise<void> {
+    try {
+      await this.#options.sessions.prompt(sessionId, projectPath, prompt, {
+        allowedTools: [VANTELO_APPLY_AI_SLIDE_EDIT_TOOL],
+        toolChoice: "required",
+        awaitCompletion: true,
+      })
+    } catch (failure) {
+      if (!(await isDone())) throw failure
+    }
   }
 
   async #require(projectId: string, proposalId: string): Promise<StoredProposal> {

@@ -9,7 +9,7 @@ import { transaction } from "../../storage/transaction.ts"
 import { findProposal, type StoredProposal } from "../stores/CalibrationProposal.ts"
 import { findCurrentVersion } from "../stores/CalibrationVersion.ts"
 import { draftFile, draftPathOf, readBlob, readSvgIfThere, replaceSvg } from "../stores/calibrationFiles.ts"
-import { findDraft, listDrafts, putDraft } from "../stores/SlideDraft.ts"
+import { findDraft, isDraftOf, listDrafts, putDraft } from "../stores/SlideDraft.ts"
 
 export interface Acceptance {
   readonly projectId: string
@@ -32,7 +32,8 @@ export const acceptDeckProposal = async (
       if (version.slides.find((slide) => slide.slideId === slideId)?.contentDigest !== baseDigest) {
         throw new Error("Calibration Proposal page conflicts with the current Version")
       }
-      if (findDraft(database, projectId, slideId)) {
+      const draft = findDraft(database, projectId, slideId)
+      if (draft && isDraftOf(version, draft)) {
         throw new Error("Calibration Proposal target Draft changed after generation")
       }
       // A file without a row is nobody's, and would be taken for a newer draft.

@@ -1,8 +1,10 @@
+import { rmSync } from "node:fs"
 import { basename, dirname, join } from "node:path"
 import { slideRevisionPath } from "@vantelo/contracts/slideEditing"
 import { flushFolder } from "../../files/flushFolder.ts"
 import { canonicalProjectFolder } from "../../files/paths.ts"
 import { sha256 } from "../../files/sha256.ts"
+import type { OnFailure } from "../../storage/transaction.ts"
 import {
   CALIBRATION_FOLDER,
   draftFile,
@@ -11,9 +13,9 @@ import {
   prepareSvg,
   projectDirectory,
   readBlob,
+  readDraftFile,
   readSvg,
   readSvgIfThere,
-  readSvgWith,
   replaceSvg,
   requireSlideId,
   requireSvg,
@@ -25,6 +27,11 @@ export interface StoredContent {
   readonly digest: string
   /** Relative to the project folder. */
   readonly relativePath: string
+}
+
+/** A draft that is written and takes the earlier one's place when its row does. */
+export interface PreparedDraft extends StoredContent, Disposable {
+  readonly putInPlace: (onFailure: OnFailure) => void
 }
 
 export interface DraftCheckpoint {
@@ -56,16 +63,33 @@ export class LocalCalibrationContentStore {
   }
 
   async writeDraft(projectPath: string, slideId: string, svg: string): Promise<StoredContent> {
+    using draft = await this.prepareDraft(projectPath, slideId, svg)
+    draft.putInPlace(() => {})
+    return { digest: draft.digest, relativePath: draft.relativePath }
+  }
+
+  async prepareDraft(projectPath: string, slideId: string, svg: string): Promise<PreparedDraft> {
     requireSlideId(slideId)
     requireSvg(svg)
-    replaceSvg(draftFile(await canonicalProjectFolder(projectPath), slideId), svg)
-    return { digest: sha256(svg), relativePath: draftPathOf(slideId) }
+    const file = draftFile(await canonicalProjectFolder(projectPath), slideId)
+    const replacement = prepareSvg(file, svg)
+    return {
+      digest: sha256(svg),
+      relativePath: draftPathOf(slideId),
+      putInPlace(onFailure) {
+        const previous = readSvgIfThere(file)
+        replacement.putInPlace()
+        onFailure(() => (previous === undefined ? rmSync(file, { force: true }) : replaceSvg(file, previous)))
+        flushFolder(dirname(file))
+      },
+      [Symbol.dispose]: () => replacement[Symbol.dispose](),
+    }
   }
 
   async readDraft(projectPath: string, slideId: string, expectedDigest: string): Promise<string> {
     requireSlideId(slideId)
     if (!isDigest(expectedDigest)) throw new Error("Calibration Draft digest is invalid")
-    return readDraft(await canonicalProjectFolder(projectPath), slideId, expectedDigest)
+    return readDraftFile(await canonicalProjectFolder(projectPath), slideId, expectedDigest)
   }
 
   /** Puts the draft in the page's place. Both texts stay as the files of a revision. */
@@ -74,7 +98,7 @@ export class LocalCalibrationContentStore {
     const { slideId, expectedBaseDigest, draftDigest } = checkpoint
     const folder = await canonicalProjectFolder(checkpoint.projectPath)
     const source = pageSource(folder, checkpoint.sourcePath)
-    const draft = readDraft(folder, slideId, draftDigest)
+    const draft = readDraftFile(folder, slideId, draftDigest)
     const page = readSvg(source)
     const { beforePath, afterPath, before, after } = revisionFiles(folder, checkpoint)
     const pageDigest = sha256(page)
@@ -121,9 +145,6 @@ export class LocalCalibrationContentStore {
     }
   }
 }
-
-const readDraft = (folder: string, slideId: string, digest: string) =>
-  readSvgWith(digest, draftFile(folder, slideId), "Calibration Draft content changed unexpectedly")
 
 const requireCheckpoint = ({ slideId, expectedBaseDigest, draftDigest, revisionVersion }: DraftCheckpoint) => {
   requireSlideId(slideId)

@@ -1,3 +1,4 @@
+import type { CalibrationVersion } from "./CalibrationVersion.ts"
 import type { ProductDatabase, Row } from "../../storage/ProductDatabase.ts"
 import { recordTable } from "../../storage/recordTable.ts"
 import { requireRelations, type Relations } from "../../storage/requireRelations.ts"
@@ -17,6 +18,24 @@ export interface SlideDraft {
   readonly status: "SAVED"
   readonly updatedAt: string
 }
+
+/**
+ * Somebody else has changed the draft since it was read: the agent's tool works in another process. What was meant for the
+ * earlier text isn't stored, and can be done again with the new one.
+ */
+export class DraftChanged extends Error {
+  constructor(message = "Calibration Draft changed meanwhile") {
+    super(message)
+    this.name = "DraftChanged"
+  }
+}
+
+/** A draft of an earlier version is nobody's any more: a restored version took its page back. */
+export const isDraftOf = (
+  { id, slides }: CalibrationVersion,
+  { slideId, baseVersionId, baseDigest }: SlideDraft,
+): boolean =>
+  baseVersionId === id && slides.some((page) => page.slideId === slideId && page.contentDigest === baseDigest)
 
 const relations: Relations<SlideDraft> = [
   [
@@ -69,6 +88,15 @@ export const listDrafts = (database: ProductDatabase, projectId: string): SlideD
 /** In the place of the slide's earlier draft, if there is one. */
 export const putDraft = (database: ProductDatabase, draft: SlideDraft): void => {
   database.prepare(draftTable.insertion.replace("INSERT", "INSERT OR REPLACE")).run(...draftTable.valuesOf(draft))
+}
+
+/** `expected` is the digest of the draft as it was read, or null when there was none. */
+export const requireDraft = (
+  database: ProductDatabase,
+  { projectId, slideId }: Pick<SlideDraft, "projectId" | "slideId">,
+  expected: string | null,
+): void => {
+  if ((findDraft(database, projectId, slideId)?.draftDigest ?? null) !== expected) throw new DraftChanged()
 }
 
 export const removeDraft = (database: ProductDatabase, projectId: string, slideId: string): void => {

@@ -47,19 +47,13 @@ export class SqliteCalibrationEvidencePersistence {
   /** Answers with the evidence that counts: an equal check of the version that is stored already, or this one. */
   async ensureEvidence(projectId: string, input: CalibrationEvidence): Promise<CalibrationEvidence> {
     const evidence = calibrationEvidenceSchema.parse(input)
-    return this.#write(projectId, evidence.calibrationVersionId, () => {
-      const { qualityRunId } = evidence
-      if (qualityRunId && !this.#find("quality_runs WHERE id = ? AND project_id = ?", qualityRunId, projectId)) {
-        throw new Error("Quality Run was not found")
-      }
-      const stored = this.#findEqual(projectId, evidence)
-      if (stored) return stored
-      const isFinal = evidence.category === "FINAL_QUALITY"
-      if (isFinal) this.#outdateFinal(projectId, evidence.calibrationVersionId)
-      evidenceTable.insert(this.#database, projectId, evidence)
-      if (isFinal) this.#carryAcceptances(projectId, evidence)
-      return evidence
-    })
+    return this.#write(projectId, evidence.calibrationVersionId, () => this.#ensure(projectId, evidence))
+  }
+
+  /** The same for all pages of a version in one go: each on its own would wait for the disk. */
+  async ensureAll(projectId: string, versionId: string, inputs: readonly CalibrationEvidence[]): Promise<void> {
+    const all = inputs.map((input) => calibrationEvidenceSchema.parse(input))
+    this.#write(projectId, versionId, () => void all.map((evidence) => this.#ensure(projectId, evidence)))
   }
 
   async acceptWarning(
@@ -115,6 +109,20 @@ export class SqliteCalibrationEvidencePersistence {
       confirmationTable.insert(this.#database, projectId, confirmation)
       return confirmation
     })
+  }
+
+  #ensure(projectId: string, evidence: CalibrationEvidence): CalibrationEvidence {
+    const { qualityRunId, calibrationVersionId } = evidence
+    if (qualityRunId && !this.#find("quality_runs WHERE id = ? AND project_id = ?", qualityRunId, projectId)) {
+      throw new Error("Quality Run was not found")
+    }
+    const stored = this.#findEqual(projectId, evidence)
+    if (stored) return stored
+    const isFinal = evidence.category === "FINAL_QUALITY"
+    if (isFinal) this.#outdateFinal(projectId, calibrationVersionId)
+    evidenceTable.insert(this.#database, projectId, evidence)
+    if (isFinal) this.#carryAcceptances(projectId, evidence)
+    return evidence
   }
 
   /** All writes concern the project's current version. */

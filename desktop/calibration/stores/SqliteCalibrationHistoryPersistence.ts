@@ -15,8 +15,18 @@ export interface CalibrationHistory {
   readonly confirmations: readonly DeliveryConfirmation[]
 }
 
+/** Changes whenever one of the records does. */
+const stamp = `SELECT
+  (SELECT max(sequence) FROM calibration_versions WHERE project_id = ?1) AS versions,
+  (SELECT count(*) || max(updated_at) FROM calibration_proposals WHERE project_id = ?1) AS proposals,
+  (SELECT count(*) || ' ' || sum(current) FROM check_evidence WHERE project_id = ?1) AS evidence,
+  (SELECT count(*) || ' ' || sum(current) FROM warning_acceptances WHERE project_id = ?1) AS acceptances,
+  (SELECT count(*) || ' ' || sum(current) FROM delivery_confirmations WHERE project_id = ?1) AS confirmations`
+
+/** A deck that was edited for long has thousands of records, and every answer needs them. */
 export class SqliteCalibrationHistoryPersistence {
   readonly #database: ProductDatabase
+  #latest: { readonly key: string; readonly history: CalibrationHistory } | undefined
 
   constructor(database: ProductDatabase) {
     this.#database = database
@@ -24,14 +34,22 @@ export class SqliteCalibrationHistoryPersistence {
 
   async load(projectId: string): Promise<CalibrationHistory> {
     requireFilled({ "Project ID": projectId })
+    return readTogether(this.#database, () => {
+      const key = JSON.stringify([projectId, this.#database.prepare(stamp).get(projectId)])
+      if (this.#latest?.key !== key) this.#latest = { key, history: this.#read(projectId) }
+      return this.#latest.history
+    })
+  }
+
+  #read(projectId: string): CalibrationHistory {
     const rowsOf = (table: string, time: string) =>
       this.#database.prepare(`SELECT * FROM ${table} WHERE project_id = ? ORDER BY ${time}`).all(projectId)
-    return readTogether(this.#database, () => ({
+    return {
       versions: listVersions(this.#database, projectId),
       proposals: listProposals(this.#database, projectId),
       evidence: rowsOf("check_evidence", "checked_at").map(evidenceTable.fromRow),
       warningAcceptances: rowsOf("warning_acceptances", "accepted_at").map(acceptanceTable.fromRow),
       confirmations: rowsOf("delivery_confirmations", "confirmed_at").map(confirmationTable.fromRow),
-    }))
+    }
   }
 }

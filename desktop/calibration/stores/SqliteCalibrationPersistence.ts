@@ -1,6 +1,8 @@
 import { slideRevisionSchema, type SlideRevision } from "@vantelo/contracts/slideEditing"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import { canonicalProjectFolder } from "../../files/paths.ts"
 import type { ProductDatabase } from "../../storage/ProductDatabase.ts"
-import { readTogether, transaction } from "../../storage/transaction.ts"
+import { type OnFailure, readTogether, transaction } from "../../storage/transaction.ts"
 import {
   type CalibrationVersion,
   findBaseline,
@@ -10,9 +12,32 @@ import {
   type NewCalibrationVersion,
   requireValidVersion,
 } from "./CalibrationVersion.ts"
+import { readDraftFile } from "./calibrationFiles.ts"
 import { revisionTable } from "./revisionTable.ts"
-import { findDraft, putDraft, removeDraft, requireValidDraft, type SlideDraft } from "./SlideDraft.ts"
+import {
+  DraftChanged,
+  findDraft,
+  putDraft,
+  removeDraft,
+  requireDraft,
+  requireValidDraft,
+  type SlideDraft,
+} from "./SlideDraft.ts"
 import { requireFilled } from "./recordRules.ts"
+
+type DraftProject = Pick<ProjectSnapshot, "id" | "projectPath">
+
+export interface DraftText {
+  readonly draft: SlideDraft
+  readonly svg: string
+}
+
+export interface DraftReplacement {
+  /** The digest of the draft that this one continues, or null when there was none. Without it any draft is replaced. */
+  readonly replaces?: string | null | undefined
+  /** Puts the draft's text in place, while no other process can write: file and row always come from the same save. */
+  readonly putInPlace?: (onFailure: OnFailure) => void
+}
 
 /** The versions of each project's deck, and the drafts that become part of them. */
 export class SqliteCalibrationPersistence {
@@ -43,21 +68,40 @@ export class SqliteCalibrationPersistence {
     return findDraft(this.#database, projectId, slideId)
   }
 
-  async saveDraft(draft: SlideDraft): Promise<void> {
+  /** The draft with its text, both from the same save: another process may make one between two looks. */
+  async readDraft({ id, projectPath }: DraftProject, slideId: string): Promise<DraftText | undefined> {
+    const folder = await canonicalProjectFolder(projectPath)
+    const read = () => {
+      const draft = findDraft(this.#database, id, slideId)
+      return draft && { draft, svg: readDraftFile(folder, slideId, draft.draftDigest) }
+    }
+    try {
+      return read()
+    } catch {
+      return transaction(this.#database, read)
+    }
+  }
+
+  async saveDraft(draft: SlideDraft, { replaces, putInPlace }: DraftReplacement = {}): Promise<void> {
     requireValidDraft(draft)
-    transaction(this.#database, () => {
+    transaction(this.#database, (onFailure) => {
       const version = findCurrentVersion(this.#database, draft.projectId)
       if (version?.id !== draft.baseVersionId) throw new Error("Calibration Draft base Version is stale")
       if (digestOf(version, draft.slideId) !== draft.baseDigest) {
         throw new Error("Calibration Draft base content is stale")
       }
+      if (replaces !== undefined) requireDraft(this.#database, draft, replaces)
       putDraft(this.#database, draft)
+      putInPlace?.(onFailure)
     })
   }
 
-  async deleteDraft(projectId: string, slideId: string): Promise<void> {
+  async deleteDraft(projectId: string, slideId: string, expected?: string | null): Promise<void> {
     requireFilled({ "Project ID": projectId, "Slide ID": slideId })
-    removeDraft(this.#database, projectId, slideId)
+    transaction(this.#database, () => {
+      if (expected !== undefined) requireDraft(this.#database, { projectId, slideId }, expected)
+      removeDraft(this.#database, projectId, slideId)
+    })
   }
 
   /** Turns the draft of the revision's slide into the new version. */
@@ -113,7 +157,7 @@ const requireSameDraft = (
     draft.baseDigest !== beforeDigest ||
     draft.draftDigest !== afterDigest
   ) {
-    throw new Error("Checkpoint Draft changed before commit")
+    throw new DraftChanged("Checkpoint Draft changed before commit")
   }
 }
 

@@ -51,6 +51,9 @@ export const draftFile = (folder: string, slideId: string): string => {
   return join(calibrationDirectory(folder, "drafts"), `${slideId}.svg`)
 }
 
+export const readDraftFile = (folder: string, slideId: string, digest: string): string =>
+  readSvgWith(digest, draftFile(folder, slideId), "Calibration Draft content changed unexpectedly")
+
 export const pageFolder = (folder: string): string => realpathSync.native(join(folder, "svg_output"))
 
 /** The file of a page, which lies directly in `svg_output` if it is there. */

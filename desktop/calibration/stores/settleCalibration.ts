@@ -3,6 +3,7 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { canonicalProjectFolder } from "../../files/paths.ts"
 import { sha256 } from "../../files/sha256.ts"
 import type { ProductDatabase } from "../../storage/ProductDatabase.ts"
+import { transaction } from "../../storage/transaction.ts"
 import {
   calibrationDirectory,
   draftFile,
@@ -15,7 +16,7 @@ import {
   replaceSvg,
 } from "./calibrationFiles.ts"
 import { type CalibrationVersion, findCurrentVersion } from "./CalibrationVersion.ts"
-import { listDrafts, putDraft, removeDraft, type SlideDraft } from "./SlideDraft.ts"
+import { isDraftOf, listDrafts, putDraft, removeDraft } from "./SlideDraft.ts"
 
 /**
  * A process that dies while it saves a draft, makes a checkpoint or restores a version leaves files that are newer than
@@ -35,9 +36,7 @@ export const settleCalibration = async (
   if (!version) return
   for (const directory of writtenDirectories(folder, version)) removeAbandoned(directory)
   settlePages(database, folder, version)
-  for (const draft of listDrafts(database, id)) {
-    if (draft.baseVersionId === version.id) settleDraft(database, folder, draft)
-  }
+  settleDrafts(database, folder, version)
 }
 
 const writtenDirectories = (folder: string, { slides }: CalibrationVersion) => [
@@ -64,8 +63,18 @@ const settlePage = (folder: string, source: string, wanted: string) => {
   if (digest !== wanted) replaceSvg(file, readBlob(folder, wanted))
 }
 
-const settleDraft = (database: ProductDatabase, folder: string, draft: SlideDraft) => {
-  const svg = readSvgIfThere(draftFile(folder, draft.slideId))
-  if (!svg) removeDraft(database, draft.projectId, draft.slideId)
-  else if (sha256(svg) !== draft.draftDigest) putDraft(database, { ...draft, draftDigest: sha256(svg) })
+const settleDrafts = (database: ProductDatabase, folder: string, version: CalibrationVersion) => {
+  const unsettled = () =>
+    listDrafts(database, version.projectId)
+      .filter((draft) => isDraftOf(version, draft))
+      .map((draft) => ({ draft, svg: readSvgIfThere(draftFile(folder, draft.slideId)) }))
+      .filter(({ draft, svg }) => !svg || sha256(svg) !== draft.draftDigest)
+  if (unsettled().length === 0) return
+  // Another process may be about to store a row for its file: it is waited for, and nothing is left to do.
+  transaction(database, () => {
+    for (const { draft, svg } of unsettled()) {
+      if (svg) putDraft(database, { ...draft, draftDigest: sha256(svg) })
+      else removeDraft(database, draft.projectId, draft.slideId)
+    }
+  })
 }

@@ -8,6 +8,7 @@ import type { ProductDatabase, Row } from "../../storage/ProductDatabase.ts"
 import { findProject } from "../../storage/SqliteProjectRepository.ts"
 import { pageSource, readSvg } from "../stores/calibrationFiles.ts"
 import { listStoredEditorImageResources, resolveStoredImageResources } from "./imageResources.ts"
+import { forLists, PreviewPictures } from "./PreviewPictures.ts"
 import type { SvgImageReference } from "./XmlSvgEditTransformer.ts"
 
 export interface LoadedSlide {
@@ -33,9 +34,11 @@ export interface SlideIndex {
 /** The pages of a deck, as their editor needs them. */
 export class LocalSlideEditingPersistence {
   readonly #database: ProductDatabase
+  readonly #pictures: PreviewPictures
 
-  constructor(database: ProductDatabase) {
+  constructor(database: ProductDatabase, pictures = new PreviewPictures(forLists)) {
     this.#database = database
+    this.#pictures = pictures
   }
 
   async load(projectId: string, slideId: string): Promise<LoadedSlide | undefined> {
@@ -43,9 +46,16 @@ export class LocalSlideEditingPersistence {
     const project = findProject(this.#database, projectId)
     const row = this.#database.prepare("SELECT * FROM slides WHERE id = ? AND project_id = ?").get(slideId, projectId)
     if (!project || !row) return undefined
-    const slide = slideTable.fromRow(row)
-    const svg = readSvg(pageSource(await canonicalProjectFolder(project.projectPath), slide.svgSourcePath))
-    return { project, slide, svg, sourceDigest: sha256(svg) }
+    return loadedFrom(await canonicalProjectFolder(project.projectPath), project, slideTable.fromRow(row))
+  }
+
+  /** All pages of the index. */
+  async loadAll({
+    project,
+    slides,
+  }: SlideIndex): Promise<readonly (IndexedSlide & { readonly loaded: LoadedSlide })[]> {
+    const folder = await canonicalProjectFolder(project.projectPath)
+    return slides.map((indexed) => ({ ...indexed, loaded: loadedFrom(folder, project, indexed.slide) }))
   }
 
   async loadIndex(projectId: string): Promise<SlideIndex | undefined> {
@@ -54,7 +64,11 @@ export class LocalSlideEditingPersistence {
     if (!project) return undefined
     const rows = this.#database.prepare("SELECT * FROM slides WHERE project_id = ? ORDER BY page_index, id")
     const slides = rows.all(projectId).map(indexed)
-    return { project, slides, imageResources: await listStoredEditorImageResources(this.#database, project) }
+    return {
+      project,
+      slides,
+      imageResources: await listStoredEditorImageResources(this.#database, project, this.#pictures),
+    }
   }
 
   async isLocked(projectId: string, slideId: string): Promise<boolean> {
@@ -76,6 +90,11 @@ export class LocalSlideEditingPersistence {
       .get(projectId, slideId)
     return Math.max(Number(row?.["count"] ?? 0), Number(row?.["last"] ?? 0)) + 1
   }
+}
+
+const loadedFrom = (folder: string, project: ProjectSnapshot, slide: GeneratedSlide): LoadedSlide => {
+  const svg = readSvg(pageSource(folder, slide.svgSourcePath))
+  return { project, slide, svg, sourceDigest: sha256(svg) }
 }
 
 const indexed = (row: Row): IndexedSlide => {

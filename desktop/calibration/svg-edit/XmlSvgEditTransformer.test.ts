@@ -129,6 +129,10 @@ it("changes layers by elements, and bounds, looks and pictures", () => {
   expect(apply('<text id="t" data-vantelo-width="9">a</text>', style)).toContain(
     '<text id="t" fill="#fff" font-size="24">',
   )
+  const black = { type: "set-style", elementId: "r", fill: "#000" } as const
+  const own = apply('<rect id="r" style="fill: red; mix-blend-mode: multiply"/>', black)
+  expect(own).toContain('<rect id="r" style="mix-blend-mode: multiply" fill="#000"/>')
+  expect(apply('<style>g > rect { fill: red }</style><rect id="r"/>', black)).toContain('style="fill: #000"')
   const picture = '<image id="i" width="1" height="1" xlink:href="x" xmlns:xlink="http://www.w3.org/1999/xlink"/>'
   expect(apply(picture, { type: "replace-image", elementId: "i", resourceId: resource })).toMatch(
     /height="1"[^>]*href="..\/images\/a%20b.png"/,

@@ -1,6 +1,7 @@
 import type { Element } from "@xmldom/xmldom"
 import type { SvgEditCommand } from "@vantelo/contracts/slideEditing"
 import { withDescendants } from "../../runtime/svg/SvgDocument.ts"
+import { declarationsIn, styleText } from "../../runtime/svg/styleRules.ts"
 import { type Matrix, stepInside } from "./Matrix.ts"
 import { followText, keepDrawing, nativeGroupAround } from "./nativeData.ts"
 import { closestText, writeText } from "./textLines.ts"
@@ -80,10 +81,22 @@ const styles = {
   fontSize: "font-size",
 } as const
 
+/** The element's own style would win over its attribute, and so would the page's sheets. */
+const overrule = (element: Element, name: string, value: string) => {
+  const own = new Map(declarationsIn(element.getAttribute("style") ?? ""))
+  const hasSheet = element.ownerDocument!.getElementsByTagName("style").length > 0
+  if (!own.delete(name) && !hasSheet) return
+  if (hasSheet) own.set(name, value)
+  if (own.size > 0) element.setAttribute("style", styleText(own))
+  else element.removeAttribute("style")
+}
+
 const setStyle: Effect<"set-style"> = (element, command) => {
   for (const [property, name] of Object.entries(styles)) {
     const value = command[property as keyof typeof styles]
-    if (value !== undefined) element.setAttribute(name, String(value))
+    if (value === undefined) continue
+    element.setAttribute(name, String(value))
+    overrule(element, name, String(value))
   }
   if (command.fontFamily !== undefined || command.fontSize !== undefined) forgetMeasures(closestText(element))
 }

@@ -4,6 +4,7 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { SlideImageResource } from "@vantelo/contracts/slideEditing"
 import { canonicalProjectFolder, samePath } from "../../files/paths.ts"
 import type { ProductDatabase, Row } from "../../storage/ProductDatabase.ts"
+import type { PreviewPictures } from "./PreviewPictures.ts"
 import type { SvgImageReference } from "./XmlSvgEditTransformer.ts"
 
 /** The pictures of a project that may take another picture's place on a page. */
@@ -33,6 +34,7 @@ class UnusableImage extends Error {}
 export const listStoredEditorImageResources = async (
   database: ProductDatabase,
   project: Project,
+  pictures?: PreviewPictures,
 ): Promise<SlideImageResource[]> => {
   const rows = database
     .prepare(
@@ -41,7 +43,7 @@ export const listStoredEditorImageResources = async (
     .all(project.id)
   if (rows.length === 0) return []
   const folder = await canonicalProjectFolder(project.projectPath)
-  const resources = await Promise.all(rows.map((row) => listedResource(folder, row)))
+  const resources = await Promise.all(rows.map((row) => listedResource(folder, row, pictures)))
   return resources.filter((resource) => resource !== undefined)
 }
 
@@ -82,12 +84,19 @@ export const validateImagePath = (path: string): string => {
   return plain
 }
 
-const listedResource = async (folder: string, { id, name, path }: Row): Promise<SlideImageResource | undefined> => {
+const listedResource = async (
+  folder: string,
+  { id, name, path }: Row,
+  pictures: PreviewPictures | undefined,
+): Promise<SlideImageResource | undefined> => {
   if (typeof id !== "string" || typeof name !== "string" || typeof path !== "string") {
     throw new Error("Editable image resource metadata is invalid")
   }
   try {
-    const { file, size } = await requireImageFile(folder, validateImagePath(path))
+    const { file, stats } = await requireImageFile(folder, validateImagePath(path))
+    const reduced = await pictures?.reduced(file, stats)
+    if (reduced) return { id, name, previewUrl: reduced }
+    const { size } = stats
     if (size === 0 || size > MAX_IMAGE_PREVIEW_BYTES) return { id, name }
     const mime = imageMimeType[extname(file).toLowerCase()]
     return { id, name, previewUrl: `data:${mime};base64,${await readFile(file, "base64")}` }
@@ -111,5 +120,5 @@ const requireImageFile = async (folder: string, path: string) => {
   if (!samePath(dirname(await realpath(file)), imageFolder)) {
     throw new Error("Editable image resource escapes its directory")
   }
-  return { file, size: stats.size }
+  return { file, stats }
 }

@@ -1,7 +1,9 @@
 import { symlinkSync, truncateSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
+import sharp from "sharp"
 import { describe, expect, it } from "vitest"
 import { temporaryFolder } from "../../testing/temporaryFolder.ts"
+import { forLists, PreviewPictures } from "./PreviewPictures.ts"
 import { inlineSvgProjectImages, MAX_INLINE_IMAGE_BYTES, MAX_PREVIEW_CHARS } from "./projectImages.ts"
 
 const picture = Buffer.from("a picture")
@@ -14,6 +16,23 @@ const inline = (folder: { readonly path: string }, svg: string, baseDir?: string
   inlineSvgProjectImages({ projectRoot: join(folder.path, "project"), svg, ...(baseDir && { baseDir }) })
 
 describe("a page's preview", () => {
+  it("shows large photographs smaller and the right way up, others as they are", async () => {
+    const noise = { width: 900, height: 600, channels: 3, noise: { type: "gaussian", mean: 128, sigma: 60 } } as const
+    const photo = await sharp({ create: { ...noise, background: "red" } })
+      .withMetadata({ orientation: 6 })
+      .jpeg({ quality: 100 })
+      .toBuffer()
+    const broken = photo.subarray(0, 60_000)
+    using folder = projectWith({ "project/images/photo.jpg": photo, "project/images/broken.jpg": broken })
+    const svg = `<image href="../images/photo.jpg"/><image href="../images/broken.jpg"/><image href="../images/a.png"/>`
+    const projectRoot = join(folder.path, "project")
+    const shown = await inlineSvgProjectImages({ projectRoot, svg, pictures: new PreviewPictures(forLists) })
+    const [small = "", ...others] = Array.from(shown.matchAll(/href="([^"]*)"/g), ([, uri]) => uri!)
+    const { width, height } = await sharp(Buffer.from(small.split(",")[1]!, "base64")).metadata()
+    expect([width, height]).toEqual([320, 480])
+    expect(others).toEqual([`data:image/jpeg;base64,${broken.toString("base64")}`, dataUri])
+  })
+
   it("brings the project's pictures along, and leaves the rest of the text as it is", async () => {
     using folder = projectWith({ "project/images/中 (1).PNG": picture })
     const page = (first: string, second: string, third: string) =>

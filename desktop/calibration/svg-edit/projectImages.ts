@@ -1,6 +1,7 @@
 import { readFile, realpath, stat } from "node:fs/promises"
 import { extname, isAbsolute, join, resolve } from "node:path"
 import { isInside } from "../../files/paths.ts"
+import type { PreviewPictures } from "./PreviewPictures.ts"
 
 /** A page shown as an image loads no files, so its preview has to bring the project's pictures along. */
 
@@ -25,17 +26,26 @@ export interface PageWithImages {
   readonly svg: string
   /** Where relative references start, unless that is the project's folder of pages. */
   readonly baseDir?: string
+  /** Makes large pictures smaller. Without it all stay as they are. */
+  readonly pictures?: PreviewPictures
 }
 
 interface Place {
   readonly project: string
   readonly base: string
+  readonly pictures: PreviewPictures | undefined
 }
 
 /** The page with its pictures as data URIs. Whatever can't be had or is too large stays a reference. */
-export const inlineSvgProjectImages = async ({ projectRoot, svg, baseDir }: PageWithImages): Promise<string> => {
-  const place = await findPlace(projectRoot, baseDir ?? join(projectRoot, "svg_output"))
-  if (!place) return svg
+export const inlineSvgProjectImages = async ({
+  projectRoot,
+  svg,
+  baseDir,
+  pictures,
+}: PageWithImages): Promise<string> => {
+  const folders = await findPlace(projectRoot, baseDir ?? join(projectRoot, "svg_output"))
+  if (!folders) return svg
+  const place = { ...folders, pictures }
   const parts: string[] = []
   let end = 0
   let budget = MAX_PREVIEW_CHARS - svg.length
@@ -49,7 +59,7 @@ export const inlineSvgProjectImages = async ({ projectRoot, svg, baseDir }: Page
   return parts.join("") + svg.slice(end)
 }
 
-const findPlace = async (projectRoot: string, baseDir: string): Promise<Place | undefined> => {
+const findPlace = async (projectRoot: string, baseDir: string): Promise<Omit<Place, "pictures"> | undefined> => {
   try {
     return { project: await realpath(projectRoot), base: await realpath(baseDir) }
   } catch {
@@ -78,7 +88,10 @@ const projectImageDataUri = async (place: Place, value: string, budget: number):
     const file = await realpath(resolve(place.base, path))
     const mime = INLINEABLE_MIME[extname(file).toLowerCase()]
     if (!mime || !isInside(place.project, file)) return undefined
-    const { size } = await stat(file)
+    const found = await stat(file)
+    const reduced = await place.pictures?.reduced(file, found)
+    if (reduced) return reduced.length > budget ? undefined : reduced
+    const { size } = found
     if (size === 0 || size > MAX_INLINE_IMAGE_BYTES || 4 * Math.ceil(size / 3) > budget) return undefined
     return `data:${mime};base64,${await readFile(file, "base64")}`
   } catch {

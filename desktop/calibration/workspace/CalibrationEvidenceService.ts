@@ -17,6 +17,12 @@ export interface AcceptedIssue {
   readonly severity: "warning" | "error"
 }
 
+export interface PageCheck {
+  readonly pageId: string
+  readonly errorCount: number
+  readonly warningCount: number
+}
+
 type Reason = Pick<WarningAcceptance, "reason" | "note">
 
 interface Options {
@@ -46,15 +52,13 @@ export class CalibrationEvidenceService {
     return this.#store.load(projectId, versionId)
   }
 
-  ensureLocal(
-    projectId: string,
-    calibrationVersionId: string,
-    pageId: string,
-    errorCount: number,
-    warningCount: number,
-  ) {
-    const scope = { kind: "PAGE", pageId } as const
-    return this.#ensure(projectId, { calibrationVersionId, scope, category: "LOCAL_CHECK", errorCount, warningCount })
+  /** What the quick checks of single pages have found. */
+  async ensureLocal(projectId: string, calibrationVersionId: string, checks: readonly PageCheck[]): Promise<void> {
+    const evidence = checks.map(({ pageId, errorCount, warningCount }) => {
+      const scope = { kind: "PAGE", pageId } as const
+      return this.#describe({ calibrationVersionId, scope, category: "LOCAL_CHECK", errorCount, warningCount })
+    })
+    await this.#store.ensureAll(projectId, calibrationVersionId, evidence)
   }
 
   ensureFinal(
@@ -65,7 +69,8 @@ export class CalibrationEvidenceService {
     warningCount: number,
   ) {
     const found = { scope: { kind: "DECK" }, category: "FINAL_QUALITY", errorCount, warningCount } as const
-    return this.#ensure(projectId, { calibrationVersionId, qualityRunId, ...found })
+    if (projectId.trim() === "") throw new Error("Project ID is required")
+    return this.#store.ensureEvidence(projectId, this.#describe({ calibrationVersionId, qualityRunId, ...found }))
   }
 
   async acceptWarning(
@@ -106,11 +111,9 @@ export class CalibrationEvidenceService {
     return this.#store.confirmDelivery(projectId, deliveryConfirmationSchema.parse({ id: this.#id(), ...decided }))
   }
 
-  #ensure(projectId: string, found: Omit<CalibrationEvidence, "id" | "result" | "current" | "checkedAt">) {
-    if (projectId.trim() === "") throw new Error("Project ID is required")
+  #describe(found: Omit<CalibrationEvidence, "id" | "result" | "current" | "checkedAt">): CalibrationEvidence {
     const result = resultOf(found.errorCount, found.warningCount)
-    const evidence = { ...found, id: this.#id(), result, current: true, checkedAt: this.#now() }
-    return this.#store.ensureEvidence(projectId, calibrationEvidenceSchema.parse(evidence))
+    return calibrationEvidenceSchema.parse({ ...found, id: this.#id(), result, current: true, checkedAt: this.#now() })
   }
 }
 

@@ -1,92 +1,111 @@
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
-import { editableSlideDocumentSchema } from "@vantelo/contracts/slideEditing"
-import { sha256 } from "../../files/sha256.ts"
-import type { LocalCalibrationContentStore } from "../stores/LocalCalibrationContentStore.ts"
-import type { SlideDraft } from "../stores/SlideDraft.ts"
+import { type EditableSlideDocument, editableSlideDocumentSchema } from "@vantelo/contracts/slideEditing"
+import type { DraftText } from "../stores/SqliteCalibrationPersistence.ts"
 import type { IndexedSlide, LoadedSlide } from "../svg-edit/LocalSlideEditingPersistence.ts"
+import { forSlides, PreviewPictures } from "../svg-edit/PreviewPictures.ts"
 import { inlineSvgProjectImages } from "../svg-edit/projectImages.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import type { CalibrationSourcePage } from "./CalibrationSource.ts"
+import { Recollection } from "./Recollection.ts"
 
 /** What the record of a page can hold. */
 const longestPreview = 14_000_000
-
-interface Look {
-  readonly previewUrl: string | undefined
-  readonly inspected: ReturnType<XmlSvgEditTransformer["inspect"]> | undefined
-}
-
-/** The page as one picture, if it isn't too large for the record. */
-export const pagePreview = async (projectRoot: string, svg: string): Promise<string | undefined> => {
-  const inlined = await inlineSvgProjectImages({ projectRoot, svg })
-  const url = `data:image/svg+xml;base64,${Buffer.from(inlined).toString("base64")}`
-  return url.length > longestPreview ? undefined : url
-}
 
 export interface DeckSlide extends IndexedSlide {
   readonly loaded: LoadedSlide
 }
 
+/** After a pause of this length the pages beside the focused one are drawn: whoever turns to them finds them ready. */
+const neighboursWait = 200
+
+type PreviewSize = "slide" | "list"
+
+type Inspection = ReturnType<XmlSvgEditTransformer["inspect"]> | undefined
+
 /** The pages of a deck as they are with their drafts. A page that hasn't changed isn't looked at again. */
 export class CalibrationPages {
-  readonly #content: LocalCalibrationContentStore
   readonly #transformer: XmlSvgEditTransformer
-  /** The looks of one deck: whoever opens another one is done with this. */
-  #looks: { readonly projectId: string; readonly byDigest: Map<string, Promise<Look>> } | undefined
+  readonly #pictures: Readonly<Record<PreviewSize, PreviewPictures>>
+  #neighbours: ReturnType<typeof setTimeout> | undefined
+  readonly #previews = new Recollection<Promise<string | undefined>>()
+  readonly #inspections = new Recollection<Inspection>()
+  readonly #documents = new Recollection<EditableSlideDocument | undefined>()
 
-  constructor(content: LocalCalibrationContentStore, transformer: XmlSvgEditTransformer) {
-    this.#content = content
+  constructor(transformer: XmlSvgEditTransformer, small: PreviewPictures) {
+    this.#pictures = { slide: new PreviewPictures(forSlides), list: small }
     this.#transformer = transformer
   }
 
   async describe(
     project: ProjectSnapshot,
     slides: readonly DeckSlide[],
-    drafts: readonly SlideDraft[],
+    drafts: readonly DraftText[],
   ): Promise<readonly CalibrationSourcePage[]> {
-    const known = this.#looks?.projectId === project.id ? this.#looks.byDigest : new Map<string, Promise<Look>>()
-    const looks = new Map<string, Promise<Look>>()
-    this.#looks = { projectId: project.id, byDigest: looks }
-    return Promise.all(
-      slides.map(async (deckSlide) => {
-        const { slide, title, locked, loaded } = deckSlide
-        const svg = await this.#visible(project, deckSlide, drafts)
-        const digest = sha256(svg)
-        const look = looks.get(digest) ?? known.get(digest) ?? this.#look(project.projectPath, svg)
-        looks.set(digest, look)
-        const { previewUrl, inspected } = await look
-        const document = inspected && {
+    this.#previews.turnOver()
+    this.#inspections.turnOver()
+    this.#documents.turnOver()
+    const pages = await Promise.all(
+      slides.map(async ({ slide, title, locked, loaded }) => {
+        const edited = drafts.find(({ draft }) => draft.slideId === slide.id)
+        const svg = edited?.svg ?? loaded.svg
+        const digest = edited?.draft.draftDigest ?? loaded.sourceDigest
+        const inspected = this.#inspections.get(digest, () => this.#inspect(svg))
+        const state = {
           projectId: project.id,
           slideId: slide.id,
           projectRevision: project.statusRevision,
           sourceDigest: loaded.sourceDigest,
-          ...inspected,
         }
         return {
           id: slide.id,
           pageIndex: slide.pageIndex,
           title,
-          previewUrl,
+          previewUrl: await this.preview(project, digest, async () => svg),
+          enlarge: () => this.#preview("slide", project, digest, async () => svg),
           contentDigest: loaded.sourceDigest,
           editableElementCount: inspected?.elements.length ?? 0,
           locked,
           // More elements than the record allows: such a page can still be changed by words.
-          document: document && editableSlideDocumentSchema.safeParse(document).data,
+          document: inspected && this.#document(digest, { ...state, ...inspected }),
         }
       }),
     )
+    const enlarge = async (index: number) => {
+      const previewUrl = await pages[index]?.enlarge()
+      clearTimeout(this.#neighbours)
+      this.#neighbours = setTimeout(() => {
+        for (const next of [index + 1, index - 1]) void pages[next]?.enlarge()
+      }, neighboursWait).unref()
+      return previewUrl
+    }
+    return pages.map((page, index) => ({ ...page, enlarge: () => enlarge(index) }))
   }
 
-  async #visible({ projectPath }: ProjectSnapshot, { slide, loaded }: DeckSlide, drafts: readonly SlideDraft[]) {
-    const draft = drafts.find(({ slideId }) => slideId === slide.id)
-    return draft ? this.#content.readDraft(projectPath, slide.id, draft.draftDigest) : loaded.svg
+  #document(digest: string, document: EditableSlideDocument): EditableSlideDocument | undefined {
+    const { slideId, projectRevision, sourceDigest } = document
+    const key = [digest, slideId, projectRevision, sourceDigest].join(":")
+    return this.#documents.get(key, () => editableSlideDocumentSchema.safeParse(document).data)
   }
 
-  async #look(projectRoot: string, svg: string): Promise<Look> {
-    return { previewUrl: await pagePreview(projectRoot, svg), inspected: this.#inspect(svg) }
+  /** The page with this digest as one small picture, if it can be read and isn't too large for the record. */
+  preview(project: ProjectSnapshot, digest: string, read: () => Promise<string>): Promise<string | undefined> {
+    return this.#preview("list", project, digest, read)
   }
 
-  #inspect(svg: string): Look["inspected"] {
+  #preview(size: PreviewSize, { projectPath }: ProjectSnapshot, digest: string, read: () => Promise<string>) {
+    return this.#previews.get(`${size}:${projectPath}:${digest}`, async () => {
+      const svg = await read().catch(() => undefined)
+      return svg && this.#draw(size, projectPath, svg)
+    })
+  }
+
+  async #draw(size: PreviewSize, projectRoot: string, svg: string): Promise<string | undefined> {
+    const inlined = await inlineSvgProjectImages({ projectRoot, svg, pictures: this.#pictures[size] })
+    const url = `data:image/svg+xml;base64,${Buffer.from(inlined).toString("base64")}`
+    return url.length > longestPreview ? undefined : url
+  }
+
+  #inspect(svg: string): Inspection {
     try {
       return this.#transformer.inspect(svg)
     } catch {

@@ -10,13 +10,13 @@ import { ruleIdOf } from "../stores/CheckEvidence.ts"
 import type { CalibrationVersion } from "../stores/CalibrationVersion.ts"
 import type { StoredProposal } from "../stores/CalibrationProposal.ts"
 import type { LocalCalibrationContentStore } from "../stores/LocalCalibrationContentStore.ts"
-import type { SlideDraft } from "../stores/SlideDraft.ts"
+import { isDraftOf } from "../stores/SlideDraft.ts"
 import type { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
 import type { SqliteCalibrationHistoryPersistence } from "../stores/SqliteCalibrationHistoryPersistence.ts"
-import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
+import type { DraftText, SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
 import type { LocalSlideEditingPersistence, SlideIndex } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import { calibrationIssueSeverity, calibrationIssueSummaryKey } from "./calibrationIssues.ts"
-import { type CalibrationPages, type DeckSlide, pagePreview } from "./CalibrationPages.ts"
+import { type CalibrationPages, type DeckSlide } from "./CalibrationPages.ts"
 import { workflowActivity } from "./workflowActivity.ts"
 import type { CalibrationSource } from "./CalibrationSource.ts"
 import type { CalibrationVersionService } from "./CalibrationVersionService.ts"
@@ -52,9 +52,27 @@ export interface CalibrationReaderOptions {
 /** Its first version would hold what there is of the deck by now, for ever. */
 const stillMade: ReadonlySet<ProjectStatus> = new Set(["PREPARING_RESOURCES", "GENERATING", "PAUSED", "CANCELLED"])
 
+interface Deck {
+  readonly index: SlideIndex
+  readonly deck: readonly DeckSlide[]
+  readonly version: CalibrationVersion
+}
+
+/** Between two pages, and until the agent's last turn is over, nobody has to decide about a proposal. */
+const unfinished = (proposal: StoredProposal): StoredProposal =>
+  proposal.status === "PARTIAL" || proposal.status === "READY" ? { ...proposal, status: "RUNNING" } : proposal
+
+/** Whether the pages are those of the version: another program may have written them. */
+const isInOrder = ({ deck, version: { slides } }: Deck) =>
+  deck.every(({ slide, loaded }) =>
+    slides.some(({ slideId, contentDigest }) => slideId === slide.id && contentDigest === loaded.sourceDigest),
+  )
+
 /** Reads the whole state of a deck in calibration. */
 export class CalibrationReader {
   readonly #options: CalibrationReaderOptions
+  /** The projects that were in order when they were read first. */
+  readonly #settled = new Set<string>()
 
   constructor(options: CalibrationReaderOptions) {
     this.#options = options
@@ -63,23 +81,22 @@ export class CalibrationReader {
   async read(projectId: string): Promise<CalibrationSource> {
     // Before all that it changes: when it has ended, everything else is as it left it.
     const run = await this.#options.workflows.loadLatestRun(projectId, ["calibration-local", "deck-calibration"])
-    const { projects, versions, slides, quality, exports, history, histories, evidence } = this.#options
+    const { projects, versions, quality, exports, history, histories, evidence } = this.#options
     const project = await requireActiveProject(projects, projectId)
-    await this.#options.settle(project)
-    const index = await slides.loadIndex(projectId)
-    if (!index || index.slides.length === 0) throw new Error("Calibration Project has no generated pages")
-    const deck = await Promise.all(index.slides.map((each) => this.#load(projectId, each)))
-    const version = await this.#currentVersion(project, deck)
+    const { index, deck, version } = await this.#readDeck(project)
     const checked = await quality.load(projectId)
     const delivered = await exports.load(projectId)
-    const found = await Promise.all(deck.map(({ slide }) => versions.loadDraft(projectId, slide.id)))
-    const drafts = found.filter((draft) => draft !== undefined).filter((draft) => draft.baseVersionId === version.id)
-    const pages = await this.#options.pages.describe(project, deck, drafts)
-    const texts = deck.map(({ slide, loaded }) => ({ id: slide.id, svg: loaded.svg }))
-    const bundle = await evidence.synchronize(projectId, version, texts, checked)
+    const readDrafts = () => Promise.all(deck.map(({ slide }) => versions.readDraft(project, slide.id)))
+    const found = await readDrafts().catch(() => this.#options.settle(project).then(readDrafts))
+    const texts = found.filter((each) => each !== undefined).filter(({ draft }) => isDraftOf(version, draft))
+    const drafts = texts.map(({ draft }) => draft)
+    const pages = await this.#options.pages.describe(project, deck, texts)
+    const delivery = deck.map(({ slide, loaded }) => ({ id: slide.id, svg: loaded.svg }))
+    const bundle = await evidence.synchronize(projectId, version, delivery, checked)
     const stored = await this.#options.proposals.loadLatestProposal(projectId)
-    if (stored) await this.#adoptAccepted(project, stored, drafts)
-    const proposal = stored && (await this.#proposalView(project, stored))
+    if (stored) await this.#adoptAccepted(project, stored, texts)
+    const isWorking = run !== undefined && workflowActivity(run, undefined).status === "RUNNING"
+    const proposal = stored && (await this.#proposalView(project, isWorking ? unfinished(stored) : stored))
     return {
       project: {
         id: project.id,
@@ -105,29 +122,37 @@ export class CalibrationReader {
     }
   }
 
-  async #load(projectId: string, indexed: SlideIndex["slides"][number]): Promise<DeckSlide> {
-    const loaded = await this.#options.slides.load(projectId, indexed.slide.id)
-    if (!loaded) throw new Error("Calibration page source was not found")
-    return { ...indexed, loaded }
+  /** Settling takes a while, so it waits until something isn't as it should be. */
+  async #readDeck(project: ProjectSnapshot): Promise<Deck> {
+    const read = async () => {
+      const index = await this.#options.slides.loadIndex(project.id)
+      if (!index || index.slides.length === 0) throw new Error("Calibration Project has no generated pages")
+      const deck = await this.#options.slides.loadAll(index)
+      return { index, deck, version: await this.#currentVersion(project, deck) }
+    }
+    const known = this.#settled.has(project.id) ? await read().catch(() => undefined) : undefined
+    if (known && isInOrder(known)) return known
+    await this.#options.settle(project)
+    this.#settled.add(project.id)
+    return read()
   }
 
   /** What the agent has made of one page can be undone like the user's own edits, and gives back those that it replaced. */
-  async #adoptAccepted({ id, projectPath }: ProjectSnapshot, proposal: StoredProposal, drafts: readonly SlideDraft[]) {
+  async #adoptAccepted({ id, projectPath }: ProjectSnapshot, proposal: StoredProposal, drafts: readonly DraftText[]) {
     const page = proposal.pages[0]
     if (proposal.status !== "ACCEPTED" || isDeckScope(proposal.scope) || !page) return
-    const draft = drafts.find(({ slideId }) => slideId === page.slideId)
-    if (draft?.baseDigest !== page.beforeDigest || draft.draftDigest !== page.afterDigest) return
+    const found = drafts.find(({ draft }) => draft.slideId === page.slideId)
+    if (found?.draft.baseDigest !== page.beforeDigest || found.draft.draftDigest !== page.afterDigest) return
     const { content, histories } = this.#options
     const before = await content.readBlob(projectPath, page.beforeDigest)
-    histories.adopt(id, page.slideId, before, await content.readDraft(projectPath, page.slideId, draft.draftDigest))
+    histories.adopt(id, page.slideId, before, found.svg)
   }
 
-  async #proposalView({ projectPath }: ProjectSnapshot, proposal: StoredProposal): Promise<CalibrationProposal> {
+  async #proposalView(project: ProjectSnapshot, proposal: StoredProposal): Promise<CalibrationProposal> {
     // The texts of an old proposal may be gone, as from a folder that was copied without its hidden parts.
-    const preview = async (digest: string) => {
-      const svg = await this.#options.content.readBlob(projectPath, digest).catch(() => undefined)
-      return svg && pagePreview(projectPath, svg)
-    }
+    const { pages: looks, content } = this.#options
+    const preview = (digest: string) =>
+      looks.preview(project, digest, () => content.readBlob(project.projectPath, digest))
     const { id, baseVersionId, scope, risk, status, instruction, summary, createdAt, updatedAt } = proposal
     const pages = proposal.pages.map(async (page) => {
       const beforePreviewUrl = await preview(page.beforeDigest)

@@ -20,6 +20,8 @@ export interface CalibrationSourcePage {
   readonly pageIndex: number
   readonly title?: string | undefined
   readonly previewUrl?: string | undefined
+  /** The preview for the page in focus, where people look more closely. */
+  readonly enlarge?: () => Promise<string | undefined>
   /** That of the page as it would be exported. */
   readonly contentDigest: string
   readonly editableElementCount: number

@@ -27,6 +27,8 @@ export interface DraftSave extends Deck {
   readonly slideId: string
   readonly baseDigest: string
   readonly svg: string
+  /** The digest of the draft that the text was made from, or null when there was none. Without it any is replaced. */
+  readonly replaces?: string | null
 }
 
 export interface DraftCheckpointRequest extends Deck {
@@ -81,7 +83,7 @@ export class CalibrationVersionService {
     return this.#persistence.createVersion(this.#version({ projectId, source: "BASELINE", slides }))
   }
 
-  async saveDraft({ svg, ...draft }: DraftSave): Promise<SlideDraft> {
+  async saveDraft({ svg, replaces, ...draft }: DraftSave): Promise<SlideDraft> {
     requireDeck(draft)
     const { projectId, projectPath, slideId, baseDigest } = draft
     const version = await this.#requireCurrent(projectId, draft.calibrationVersionId)
@@ -89,9 +91,11 @@ export class CalibrationVersionService {
       throw new Error("Calibration Draft base content is stale")
     }
     if (svg.trim() === "") throw new Error("Calibration Draft SVG is required")
-    const { digest: draftDigest, relativePath: draftPath } = await this.#content.writeDraft(projectPath, slideId, svg)
+    using text = await this.#content.prepareDraft(projectPath, slideId, svg)
+    const { digest: draftDigest, relativePath: draftPath, putInPlace } = text
     const base = { projectId, slideId, baseVersionId: version.id, baseDigest }
-    await this.#persistence.saveDraft({ ...base, draftDigest, draftPath, status: "SAVED", updatedAt: this.#now() })
+    const next = { ...base, draftDigest, draftPath, status: "SAVED", updatedAt: this.#now() } as const
+    await this.#persistence.saveDraft(next, { replaces, putInPlace })
     const stored = await this.#persistence.loadDraft(projectId, slideId)
     if (!stored) throw new Error("Calibration Draft was not saved")
     return stored

@@ -31,7 +31,11 @@ export class DeliveryCalibrationService {
     const source = await this.#source.load(projectId)
     if (!source) throw new Error("Calibration Project was not found")
     requireRelations(consistency, source)
-    return deliveryCalibrationWorkspaceSchema.parse(calibrationView(source, requestedFocus))
+    const view = calibrationView(source, requestedFocus)
+    const focused = source.pages.find(({ id }) => id === view.focus.pageId)
+    const previewUrl = await focused?.enlarge?.()
+    const pages = view.pages.map((page) => (previewUrl && page.id === focused?.id ? { ...page, previewUrl } : page))
+    return deliveryCalibrationWorkspaceSchema.parse({ ...view, pages })
   }
 
   async execute(input: CalibrationCommand): Promise<DeliveryCalibrationWorkspace> {

@@ -28,6 +28,13 @@ export class EditHistories {
     this.#set(projectId, pageId, { past: past.slice(-mostSteps), present: after, stored: visible, future: [] })
   }
 
+  /** Answers with what takes the next steps back, as if nobody had tried them. */
+  keep(projectId: string, pageId: string): () => void {
+    const key = keyOf(projectId, pageId)
+    const known = this.#histories.get(key)
+    return () => void (known ? this.#histories.set(key, known) : this.#histories.delete(key))
+  }
+
   /** The page's draft holds the present text. */
   markStored(projectId: string, pageId: string): void {
     const key = keyOf(projectId, pageId)
@@ -61,10 +68,6 @@ export class EditHistories {
     if (known?.stored === after) return
     this.record(projectId, pageId, known?.stored ?? before, after)
     this.markStored(projectId, pageId)
-  }
-
-  present(projectId: string, pageId: string): string | undefined {
-    return this.#histories.get(keyOf(projectId, pageId))?.present
   }
 
   forget(projectId: string, pageId: string): void {

@@ -3,8 +3,7 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { SvgEditCommand } from "@vantelo/contracts/slideEditing"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
 import type { CalibrationVersion, VersionPage } from "../stores/CalibrationVersion.ts"
-import type { LocalCalibrationContentStore } from "../stores/LocalCalibrationContentStore.ts"
-import type { SlideDraft } from "../stores/SlideDraft.ts"
+import { DraftChanged, isDraftOf, type SlideDraft } from "../stores/SlideDraft.ts"
 import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
 import type { LoadedSlide, LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
@@ -16,7 +15,6 @@ export interface PageEditOptions {
   readonly projects: ProjectFinder
   readonly versions: SqliteCalibrationPersistence
   readonly versionService: CalibrationVersionService
-  readonly content: LocalCalibrationContentStore
   readonly slides: LocalSlideEditingPersistence
   readonly transformer: XmlSvgEditTransformer
   readonly histories: EditHistories
@@ -37,6 +35,8 @@ interface EditContext {
   readonly page: VersionPage
   readonly slide: LoadedSlide
   readonly draft: SlideDraft | undefined
+  /** The digest of what is stored as the page's draft, of whichever version. */
+  readonly stored: string | null
   /** With its draft. */
   readonly visible: string
 }
@@ -49,8 +49,56 @@ export class PageEdits {
     this.#options = options
   }
 
-  async apply(command: CommandOf<"APPLY_ELEMENT_CHANGE">): Promise<void> {
+  apply(command: CommandOf<"APPLY_ELEMENT_CHANGE">): Promise<void> {
+    return this.#change(command, (context) => this.#apply(context, command))
+  }
+
+  undo(command: PageCommand): Promise<void> {
+    const { histories } = this.#options
+    return this.#change(command, (context) => this.#goTo(context, histories.undo(command.projectId, command.pageId)))
+  }
+
+  redo(command: PageCommand): Promise<void> {
+    const { histories } = this.#options
+    return this.#change(command, (context) => this.#goTo(context, histories.redo(command.projectId, command.pageId)))
+  }
+
+  retrySave(command: PageCommand): Promise<void> {
+    return this.#change(command, (context) => {
+      return this.#goTo(context, this.#options.histories.latestText(command.projectId, command.pageId, context.visible))
+    })
+  }
+
+  /** Makes the draft a part of the deck. */
+  checkpoint(command: PageCommand): Promise<void> {
+    return this.#change(command, (context) => this.#checkpoint(context))
+  }
+
+  /** Keeps the page's draft among the steps to undo, before something else takes its place. */
+  async rememberDraft(projectId: string, pageId: string): Promise<void> {
+    const { versions, slides, histories } = this.#options
+    const slide = await slides.load(projectId, pageId)
+    if (!slide) return
+    const stored = await versions.readDraft(slide.project, pageId)
+    if (stored?.draft.baseDigest !== slide.sourceDigest) return
+    histories.adopt(projectId, pageId, slide.svg, stored.svg)
+  }
+
+  /** When the agent has changed the page meanwhile, the user's step comes after its change, and neither is lost. */
+  async #change(command: PageCommand, step: (context: EditContext) => Promise<void>): Promise<void> {
     const context = await this.#context(command)
+    const takeBack = this.#options.histories.keep(command.projectId, command.pageId)
+    try {
+      await step(context)
+    } catch (failure) {
+      if (!(failure instanceof DraftChanged)) throw failure
+      takeBack()
+      await this.rememberDraft(command.projectId, command.pageId)
+      await this.#change(command, step)
+    }
+  }
+
+  async #apply(context: EditContext, command: CommandOf<"APPLY_ELEMENT_CHANGE">): Promise<void> {
     const { project, visible } = context
     const { transformer, histories } = this.#options
     const before = histories.latestText(project.id, command.pageId, visible)
@@ -64,50 +112,24 @@ export class PageEdits {
     await this.#saveDraft(context, svg)
   }
 
-  async undo(command: PageCommand): Promise<void> {
-    const context = await this.#context(command)
-    await this.#goTo(context, this.#options.histories.undo(command.projectId, command.pageId))
-  }
-
-  async redo(command: PageCommand): Promise<void> {
-    const context = await this.#context(command)
-    await this.#goTo(context, this.#options.histories.redo(command.projectId, command.pageId))
-  }
-
-  async retrySave(command: PageCommand): Promise<void> {
-    const context = await this.#context(command)
-    await this.#goTo(context, this.#options.histories.present(command.projectId, command.pageId) ?? context.visible)
-  }
-
-  /** Keeps the page's draft among the steps to undo, before something else takes its place. */
-  async rememberDraft(projectId: string, pageId: string): Promise<void> {
-    const { versions, slides, content, histories } = this.#options
-    const slide = await slides.load(projectId, pageId)
-    const draft = await versions.loadDraft(projectId, pageId)
-    if (!slide || draft?.baseDigest !== slide.sourceDigest) return
-    const svg = await content.readDraft(slide.project.projectPath, pageId, draft.draftDigest)
-    histories.adopt(projectId, pageId, slide.svg, svg)
-  }
-
-  /** Makes the draft a part of the deck. */
-  async checkpoint(command: PageCommand): Promise<void> {
-    const { project, page, slide, draft } = await this.#context(command)
+  async #checkpoint({ project, version, page, slide, draft, stored }: EditContext): Promise<void> {
     if (!draft) return
     const { versions, versionService, slides, histories } = this.#options
-    if (draft.draftDigest === page.contentDigest) await versions.deleteDraft(project.id, command.pageId)
+    const { slideId } = page
+    if (draft.draftDigest === page.contentDigest) await versions.deleteDraft(project.id, slideId, stored)
     else {
       await versionService.checkpointDraft({
         projectId: project.id,
         projectPath: project.projectPath,
-        calibrationVersionId: command.calibrationVersionId,
-        slideId: command.pageId,
+        calibrationVersionId: version.id,
+        slideId,
         sourcePath: slide.slide.svgSourcePath,
         projectRevision: project.statusRevision,
-        revisionVersion: await slides.nextVersion(project.id, command.pageId),
+        revisionVersion: await slides.nextVersion(project.id, slideId),
         intent: "direct-edit",
       })
     }
-    histories.forget(project.id, command.pageId)
+    histories.forget(project.id, slideId)
   }
 
   async #context(command: PageCommand): Promise<EditContext> {
@@ -132,17 +154,10 @@ export class PageEdits {
     const slide = await slides.load(projectId, pageId)
     if (!page || slide?.sourceDigest !== page.contentDigest) throw new Error("Calibration page is stale")
     if (await slides.isLocked(projectId, pageId)) throw new Error("Calibration page does not support direct editing")
-    const draft = await this.#currentDraft(version, page)
-    const visible = draft
-      ? await this.#options.content.readDraft(project.projectPath, pageId, draft.draftDigest)
-      : slide.svg
-    return { project, version, page, slide, draft, visible }
-  }
-
-  /** A draft of an earlier version is nobody's any more: a restored version took its page back. */
-  async #currentDraft({ id, projectId }: CalibrationVersion, { slideId, contentDigest }: VersionPage) {
-    const draft = await this.#options.versions.loadDraft(projectId, slideId)
-    return draft?.baseVersionId === id && draft.baseDigest === contentDigest ? draft : undefined
+    const found = await versions.readDraft(project, pageId)
+    const current = found && isDraftOf(version, found.draft) ? found : undefined
+    const stored = found?.draft.draftDigest ?? null
+    return { project, version, page, slide, draft: current?.draft, stored, visible: current?.svg ?? slide.svg }
   }
 
   #changesWords(visible: string, change: CalibrationElementChange): boolean {
@@ -161,13 +176,13 @@ export class PageEdits {
 
   /** A page that is as it was has no draft. */
   async #goTo(context: EditContext, svg: string): Promise<void> {
-    const { project, page, slide } = context
+    const { project, page, slide, stored } = context
     if (svg !== slide.svg) return this.#saveDraft(context, svg)
-    await this.#options.versions.deleteDraft(project.id, page.slideId)
+    await this.#options.versions.deleteDraft(project.id, page.slideId, stored)
     this.#options.histories.markStored(project.id, page.slideId)
   }
 
-  async #saveDraft({ project, version, page }: EditContext, svg: string): Promise<void> {
+  async #saveDraft({ project, version, page, stored: replaces }: EditContext, svg: string): Promise<void> {
     await this.#options.versionService.saveDraft({
       projectId: project.id,
       projectPath: project.projectPath,
@@ -175,6 +190,7 @@ export class PageEdits {
       slideId: page.slideId,
       baseDigest: page.contentDigest,
       svg,
+      replaces,
     })
     this.#options.histories.markStored(project.id, page.slideId)
   }

@@ -1,6 +1,7 @@
 import type { CalibrationCommand } from "@vantelo/contracts/calibrationCommands"
 import type { QualityCenterSnapshot } from "@vantelo/contracts/quality"
 import type { QualityCenterService } from "../../lifecycle/quality/QualityCenterService.ts"
+import { sha256 } from "../../files/sha256.ts"
 import type { CalibrationVersion } from "../stores/CalibrationVersion.ts"
 import { ruleIdOf } from "../stores/CheckEvidence.ts"
 import type {
@@ -11,6 +12,7 @@ import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPe
 import type { XmlLocalCalibrationChecker } from "../svg-edit/XmlLocalCalibrationChecker.ts"
 import { CalibrationEvidenceService } from "./CalibrationEvidenceService.ts"
 import { currentFinalQuality } from "./calibrationIssues.ts"
+import { Recollection } from "./Recollection.ts"
 
 type Command<Type extends CalibrationCommand["type"]> = Extract<CalibrationCommand, { type: Type }>
 
@@ -22,10 +24,13 @@ interface Options {
   readonly id: () => string
 }
 
+type PageFindings = ReturnType<XmlLocalCalibrationChecker["check"]>
+
 /** What is known about the current version's quality, and what the user says to it. */
 export class VanteloCalibrationEvidence {
   readonly #options: Options
   readonly #evidence: CalibrationEvidenceService
+  readonly #checks = new Recollection<PageFindings>()
 
   constructor(options: Options) {
     this.#options = options
@@ -41,16 +46,22 @@ export class VanteloCalibrationEvidence {
   ): Promise<EvidenceBundle> {
     const { evidence } = await this.#evidence.load(projectId, version.id)
     const known = new Set(evidence.map(({ scope }) => (scope.kind === "PAGE" ? scope.pageId : undefined)))
-    for (const { id, svg } of pages) {
-      if (known.has(id)) continue
-      const { errorCount, warningCount } = this.#options.checker.check(svg)
-      await this.#evidence.ensureLocal(projectId, version.id, id, errorCount, warningCount)
+    const unchecked = pages.filter(({ id }) => !known.has(id))
+    if (unchecked.length > 0) {
+      this.#checks.turnOver()
+      const checks = unchecked.map(({ id, svg }) => ({ pageId: id, ...this.#check(svg) }))
+      await this.#evidence.ensureLocal(projectId, version.id, checks)
     }
     const { run } = quality
     if (run && currentFinalQuality(version, quality)) {
       await this.#evidence.ensureFinal(projectId, version.id, run.id, run.errorCount, run.warningCount)
     }
     return this.#evidence.load(projectId, version.id)
+  }
+
+  /** A new version has one new page: the others are what they were. */
+  #check(svg: string): PageFindings {
+    return this.#checks.get(sha256(svg), () => this.#options.checker.check(svg))
   }
 
   async accept({ projectId, evidenceId, issueId, ...command }: Command<"ACCEPT_WARNING">): Promise<void> {

@@ -50,7 +50,7 @@ export class VanteloCalibrationTaskAdapter implements CalibrationTaskPort {
   async cancel({ projectId, calibrationVersionId, proposalId }: CommandOf<"CANCEL_PROPOSAL">): Promise<void> {
     const project = await this.#requireCurrent(projectId, calibrationVersionId)
     if (!this.#options.runs) throw new Error("Calibration Proposal cancellation is unavailable")
-    await this.#options.runs.cancel(proposalId, calibrationVersionId, project)
+    await this.#options.runs.cancel(proposalId, project)
   }
 
   /** After an export that failed, the deck goes the long way back to its check. */

@@ -1,6 +1,6 @@
-import type { Document, Element } from "@xmldom/xmldom"
+import type { Element } from "@xmldom/xmldom"
+import { inlineStyles } from "./inlineStyles.ts"
 import { parseSvg, svgText, withDescendants } from "./SvgDocument.ts"
-import { applies, declarationsIn, readStyleSheet, type StyleRule } from "./styleRules.ts"
 import { plainColor } from "./svgColor.ts"
 import { plainLength } from "./svgLength.ts"
 import { TextWidths, type FontMetrics } from "./TextWidths.ts"
@@ -19,7 +19,7 @@ export interface CanonicalizeOptions {
 export const canonicalizeSvg = (svg: string, { imageSize, metrics }: CanonicalizeOptions = {}): string => {
   const document = parseSvg(svg)
   const elements = Array.from(withDescendants(document.documentElement as Element))
-  inlineStyles(document, elements)
+  inlineStyles(elements)
   for (const element of elements) {
     renameLinks(element)
     writeColors(element)
@@ -29,49 +29,6 @@ export const canonicalizeSvg = (svg: string, { imageSize, metrics }: Canonicaliz
   settleIds(elements)
   if (metrics) measureTexts(elements, new TextWidths(metrics))
   return svgText(document)
-}
-
-/** Properties that exist as attributes too. */
-const presentation = new Set(
-  `alignment-baseline baseline-shift clip-path clip-rule color cursor direction display dominant-baseline fill fill-opacity
-  fill-rule filter flood-color flood-opacity font-family font-size font-stretch font-style font-variant font-weight
-  letter-spacing lighting-color marker-end marker-mid marker-start mask opacity overflow paint-order stop-color
-  stop-opacity stroke stroke-dasharray stroke-dashoffset stroke-linecap stroke-linejoin stroke-miterlimit stroke-opacity
-  stroke-width text-anchor text-decoration visibility word-spacing writing-mode`.split(/\s+/),
-)
-
-const inlineStyles = (document: Document, elements: readonly Element[]) => {
-  const sheets = elements.filter(({ localName }) => localName === "style")
-  const read = sheets.map((sheet) => readStyleSheet(sheet.textContent ?? ""))
-  const rules = read.flatMap((sheet) => sheet.rules)
-  const isComplete = read.every((sheet) => sheet.complete)
-  const remaining = isComplete
-    ? ""
-    : sheets
-        .map((sheet) => sheet.textContent)
-        .join("\n")
-        .toLowerCase()
-  // Over an attribute, a sheet that stays would win.
-  const contested = new Set([...presentation].filter((name) => remaining.includes(name)))
-  for (const element of elements) inlineStyle(element, rules, { isComplete, contested })
-  if (isComplete) for (const sheet of sheets) sheet.parentNode?.removeChild(sheet)
-}
-
-const inlineStyle = (
-  element: Element,
-  rules: readonly StyleRule[],
-  { isComplete, contested }: { readonly isComplete: boolean; readonly contested: ReadonlySet<string> },
-) => {
-  const matching = rules.filter((rule) => applies(rule, element)).flatMap(({ declarations }) => [...declarations])
-  const own = declarationsIn(element.getAttribute("style") ?? "")
-  const rest: string[] = []
-  for (const [name, value] of new Map([...matching, ...own])) {
-    if (presentation.has(name) && !(own.has(name) && contested.has(name))) element.setAttribute(name, value)
-    else if (own.has(name)) rest.push(`${name}: ${value}`)
-  }
-  if (rest.length > 0) element.setAttribute("style", rest.join("; "))
-  else element.removeAttribute("style")
-  if (isComplete) element.removeAttribute("class")
 }
 
 const XLINK = "http://www.w3.org/1999/xlink"

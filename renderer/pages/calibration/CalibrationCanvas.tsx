@@ -18,6 +18,8 @@ const directions: Readonly<Record<string, readonly [number, number]>> = {
   ArrowRight: [1, 0],
 }
 
+const textOf = (element: EditableSvgElement) => (element.kind === "text" ? element.text : undefined)
+
 /**
  * The slide as it will be exported, with something to click on over every element that can be changed. These follow at
  * once, the picture when the change is stored; they are kept by element, so that the arrow keys keep their hold.
@@ -27,8 +29,9 @@ export function CalibrationCanvas(props: CalibrationCanvasProps) {
     const direction = directions[event.key]
     if (!direction || props.disabled || event.ctrlKey || event.metaKey || event.altKey) return
     event.preventDefault()
+    props.calibration.select(id)
     const step = event.shiftKey ? 10 : 1
-    props.calibration.change({ kind: "MOVE", elementId: id, dx: direction[0] * step, dy: direction[1] * step })
+    props.calibration.change({ kind: "MOVE", elementId: id, dx: direction[0] * step, dy: direction[1] * step }, true)
   }
   return (
     <div class="canvas">
@@ -43,10 +46,13 @@ export function CalibrationCanvas(props: CalibrationCanvasProps) {
             data-width={element().width}
             data-height={element().height}
             aria-label={props.t(`calibration.element.${element().kind}`)}
+            aria-description={textOf(element())}
             aria-pressed={flag(element().id === props.calibration.selectedElement()?.id)}
             disabled={props.disabled}
+            onFocus={() => props.calibration.select(element().id)}
             onClick={() => props.calibration.select(element().id)}
             onKeyDown={(event) => move(event, element())}
+            onKeyUp={() => props.calibration.release()}
           />
         )}
       </For>

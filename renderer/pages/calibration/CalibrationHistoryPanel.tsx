@@ -15,6 +15,11 @@ interface CalibrationHistoryPanelProps extends CalibrationView {
 export function CalibrationHistoryPanel(props: CalibrationHistoryPanelProps) {
   const unavailable = () => props.disabled || props.calibration.historyBusy()
   const exported = () => props.workspace.readiness.state === "EXPORTED"
+  // The check would refuse the same slides again. It looks anew once something has changed.
+  const refused = () => {
+    const { readiness, draft } = props.workspace
+    return readiness.blockers.includes("BLOCKING_ISSUES_PRESENT") && draft.status === "CLEAN"
+  }
   return (
     <section class="panel__section history">
       <h2>{props.t("calibration.history.title")}</h2>
@@ -24,7 +29,7 @@ export function CalibrationHistoryPanel(props: CalibrationHistoryPanelProps) {
       <button
         type="button"
         class="button button--primary"
-        disabled={unavailable() || isPendingProposal(props.workspace.proposal) || exported()}
+        disabled={unavailable() || isPendingProposal(props.workspace.proposal) || exported() || refused()}
         onClick={() => void props.calibration.exportDeck()}
       >
         {props.t("calibration.export.action")}
@@ -53,16 +58,17 @@ function Timeline(props: CalibrationHistoryPanelProps) {
       : undefined
   return (
     <ol class="timeline">
-      <For each={props.workspace.timeline}>
+      <For each={props.workspace.timeline} keyed={(entry) => entry.id}>
         {(entry) => (
-          <li data-type={entry.type}>
-            <span>{translateRecordKey(props.t, entry.summary)}</span>
-            <time datetime={entry.occurredAt}>{dateAndTime(entry.occurredAt)}</time>
-            <Show when={earlierVersion(entry)}>
+          <li data-type={entry().type}>
+            <span>{translateRecordKey(props.t, entry().summary)}</span>
+            <time datetime={entry().occurredAt}>{dateAndTime(entry().occurredAt)}</time>
+            <Show when={earlierVersion(entry())}>
               {(versionId) => (
                 <button
                   type="button"
                   class="button button--quiet"
+                  aria-description={dateAndTime(entry().occurredAt)}
                   disabled={props.disabled}
                   onClick={() => void props.calibration.restore(versionId())}
                 >
@@ -84,13 +90,15 @@ const versionActions = [
 ] as const
 
 function ExportVersions(props: CalibrationHistoryPanelProps) {
+  const nameOf = ({ version }: { readonly version: number }) =>
+    fillText(props.t("calibration.export.version"), { version })
   return (
     <ul class="exports">
-      <For each={props.workspace.exports}>
-        {({ id, version, legacySnapshot }) => (
+      <For each={props.workspace.exports} keyed={({ id }) => id}>
+        {(exported) => (
           <li>
-            <span>{fillText(props.t("calibration.export.version"), { version })}</span>
-            <Show when={legacySnapshot}>
+            <span>{nameOf(exported())}</span>
+            <Show when={exported().legacySnapshot}>
               <small>{props.t("calibration.export.legacy")}</small>
             </Show>
             <For each={versionActions}>
@@ -99,8 +107,9 @@ function ExportVersions(props: CalibrationHistoryPanelProps) {
                   icon={icon}
                   variant="ghost"
                   aria-label={props.t(`calibration.export.${action}`)}
+                  aria-description={nameOf(exported())}
                   disabled={props.disabled}
-                  onClick={() => void props.calibration.exportVersion(action, id)}
+                  onClick={() => void props.calibration.exportVersion(action, exported().id)}
                 />
               )}
             </For>

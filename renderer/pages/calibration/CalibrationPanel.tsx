@@ -1,5 +1,6 @@
-import { Show } from "solid-js"
+import { createEffect, Show } from "solid-js"
 import type { DeliveryCalibrationWorkspace } from "@vantelo/contracts/calibration"
+import { fillText } from "../../localisation/fillText.ts"
 import { translateRecordKey } from "../../localisation/VanteloTranslator.ts"
 import type { AgentThinkingSignal } from "../shared/AgentThinkingTracker.ts"
 import { CalibrationFields } from "./CalibrationFields.tsx"
@@ -25,7 +26,13 @@ export function CalibrationPanel(props: CalibrationPanelProps) {
       </div>
       <section class={["panel__section panel__adjust", { panel__line: !element() }]}>
         <h2>{props.t("calibration.quickAdjust")}</h2>
-        <Show when={props.workspace.editing} fallback={<p>{props.t("calibration.noDirectEdit")}</p>}>
+        <Show
+          when={props.workspace.editing}
+          // While the page turns nobody knows yet, and most pages can be edited.
+          fallback={
+            <p>{props.t(props.calibration.turning() ? "calibration.selectElement" : "calibration.noDirectEdit")}</p>
+          }
+        >
           {(editing) => (
             <Show when={element()} fallback={<p>{props.t("calibration.selectElement")}</p>}>
               {(selected) => (
@@ -62,14 +69,33 @@ const activeCalibrationQueue = ({ queue }: DeliveryCalibrationWorkspace): QueueI
   queue.toSorted((one, other) => one.priority - other.priority)[0]
 
 function ReviewQueue(props: CalibrationView) {
+  let section!: HTMLElement
   const item = () => activeCalibrationQueue(props.workspace)
+  /** What the check has found is on one slide, which may not be the one in view. */
+  const titleOf = ({ kind, pageId, title }: QueueItem) => {
+    const status = translateRecordKey(props.t, title)
+    const page = kind === "PROPOSAL" ? undefined : props.workspace.pages.find(({ id }) => id === pageId)
+    return page ? fillText(props.t("calibration.proposal.page"), { index: page.pageIndex, status }) : status
+  }
+  // Why an export was refused has to be seen, wherever the panel is scrolled to.
+  createEffect(
+    () => item()?.kind === "BLOCKING_ISSUE" && item()?.id,
+    (blocking) => {
+      if (blocking) section.scrollIntoView?.({ block: "nearest" })
+    },
+  )
   return (
-    <section class="panel__section panel__line" data-tone={tones[item()?.kind ?? "REVIEW_CONFIRM"]}>
+    <section
+      ref={section}
+      role="status"
+      class="panel__section panel__line"
+      data-tone={tones[item()?.kind ?? "REVIEW_CONFIRM"]}
+    >
       <h2>{props.t("calibration.queue")}</h2>
       <Show when={item()} fallback={<p>{props.t("calibration.queue.empty")}</p>}>
         {(next) => (
           <>
-            <strong>{translateRecordKey(props.t, next().title)}</strong>
+            <strong>{titleOf(next())}</strong>
             <p>{translateRecordKey(props.t, next().recommendedAction)}</p>
           </>
         )}

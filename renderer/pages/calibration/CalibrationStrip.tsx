@@ -1,4 +1,5 @@
 import { createEffect, For, Show } from "solid-js"
+import type { DeliveryCalibrationWorkspace } from "@vantelo/contracts/calibration"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { adjacentCalibrationPageId } from "./attachCalibrationWindowEvents.ts"
 import { type CalibrationPage, pageTitle } from "./calibrationTexts.ts"
@@ -6,6 +7,8 @@ import { type CalibrationPage, pageTitle } from "./calibrationTexts.ts"
 interface CalibrationStripProps {
   readonly pages: readonly CalibrationPage[]
   readonly active: string
+  /** What the check has found, by the slides that it is on. */
+  readonly issues: DeliveryCalibrationWorkspace["issues"]
   readonly disabled: boolean
   readonly t: VanteloTranslator
   readonly onPage: (id: string) => Promise<void>
@@ -28,12 +31,14 @@ export function CalibrationStrip(props: CalibrationStripProps) {
       pageButton(id)?.scrollIntoView?.({ block: "nearest", inline: "nearest" })
     },
   )
-  const move = async (event: KeyboardEvent, page: CalibrationPage) => {
+  const stateOf = ({ id, state }: CalibrationPage) =>
+    props.issues.some(({ pageId, severity }) => pageId === id && severity === "error") ? "ISSUE" : state
+  const move = (event: KeyboardEvent, page: CalibrationPage) => {
     if (event.key !== "ArrowUp" && event.key !== "ArrowDown") return
     event.preventDefault()
     const next = adjacentCalibrationPageId(props.pages, page.id, event.key)
     if (next === undefined) return
-    await props.onPage(next)
+    void props.onPage(next)
     pageButton(next)?.focus()
   }
   return (
@@ -49,19 +54,21 @@ export function CalibrationStrip(props: CalibrationStripProps) {
                 type="button"
                 class="strip__page"
                 data-page={page().id}
-                data-state={page().state}
+                data-state={stateOf(page())}
                 aria-current={page().id === props.active ? "page" : undefined}
+                // The arrow keys lead to the others: nobody wants to pass forty slides on the way to one.
+                tabindex={page().id === props.active ? 0 : -1}
                 disabled={props.disabled}
                 title={pageTitle(page(), props.t)}
                 onClick={() => void props.onPage(page().id)}
-                onKeyDown={(event) => void move(event, page())}
+                onKeyDown={(event) => move(event, page())}
               >
                 <span class="strip__index">{page().pageIndex}</span>
                 <Show when={page().previewUrl} fallback={<span class="strip__preview">{page().pageIndex}</span>}>
                   {(url) => <img class="strip__preview" src={url()} alt="" draggable="false" />}
                 </Show>
                 <span class="strip__title">{pageTitle(page(), props.t)}</span>
-                <span class="strip__state">{props.t(states[page().state])}</span>
+                <span class="strip__state">{props.t(states[stateOf(page())])}</span>
               </button>
             </li>
           )}

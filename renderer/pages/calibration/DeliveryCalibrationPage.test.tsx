@@ -36,6 +36,10 @@ const commands = (api: Api) =>
     const { elementId: _id, ...change } = command.change
     return change
   })
+const commandsOf = (api: Api) => {
+  const execute = vi.mocked(api.vanteloWorkspaces.executeCalibration)
+  return { execute, mock: execute.mock }
+}
 const selectTitle = async () => {
   fireEvent.click((await screen.findAllByRole("button", { name: t("calibration.element.text") }))[0]!)
   await settled()
@@ -70,13 +74,14 @@ it("sends what is typed after a pause, as one change, and lets nobody lose the f
   expect(onUnsafeChange.mock.lastCall).toEqual([false])
 })
 
-it("moves at once where the user sees it, and sends a burst of steps as one", async () => {
+it("moves at once where the user sees it, and sends all steps of a held key as one", async () => {
   const api = open()
   await selectTitle()
   const start = Number(title().dataset["x"])
   for (const shiftKey of [false, false, true]) fireEvent.keyDown(title(), { key: "ArrowRight", shiftKey })
-  await settled()
-  expect(Number(title().dataset["x"])).toBe(start + 12)
+  await wait(400)
+  expect([Number(title().dataset["x"]), commands(api)]).toEqual([start + 12, []])
+  fireEvent.keyUp(title())
   await wait(100)
   expect(commands(api)).toEqual([{ kind: "MOVE", dx: 12, dy: 0 }])
   expect(Number(title().dataset["x"])).toBe(start + 12)
@@ -93,31 +98,43 @@ it("stores words and a version before it turns the page", async () => {
   await see(t("calibration.selectElement"))
 })
 
-it("stores words on the page that they were written on, though the next one comes meanwhile", async () => {
+it("shows the next page at once, and no late answer about the last one takes the user back", async () => {
   const api = open()
   await selectTitle()
-  const { mock, ...execute } = vi.mocked(api.vanteloWorkspaces.executeCalibration)
-  const turn = async (page: HTMLElement) => {
-    fireEvent.click(page)
-    await wait(0)
-    await wait(0)
-    return mock.results.at(-1)!.value
-  }
-  const turned = await turn(pageButton(/Margin/))
-  await turn(within(screen.getByRole("navigation")).getAllByRole("button")[0]!)
-  const [{ command: back }] = mock.lastCall!
-  await selectTitle()
-  const { promise, answer } = later<typeof turned>()
-  execute.mockReturnValueOnce(promise)
-  void turn(pageButton(/Margin/))
-  await wait(0)
+  const { execute, mock } = commandsOf(api)
+  const edited = later<Awaited<ReturnType<typeof execute>>>()
+  execute.mockReturnValueOnce(edited.promise)
   await type("New")
-  answer(turned)
-  await wait(400)
-  expect(mock.lastCall![0].command).toMatchObject({
-    type: "APPLY_ELEMENT_CHANGE",
-    pageId: back.type === "SET_FOCUS" && back.focus.pageId,
-  })
+  fireEvent.click(pageButton(/Margin/))
+  await settled()
+  const active = () => pageButton(/Margin/).getAttribute("aria-current")
+  expect(active()).toBe("page")
+  const [{ command }] = mock.lastCall!
+  expect(command).toMatchObject({ type: "APPLY_ELEMENT_CHANGE", change: { value: "New" } })
+  // The application answers an edit with the page that it has changed.
+  edited.answer(await api.vanteloWorkspaces.loadCalibration({ projectId: "project-00" }))
+  await settled()
+  expect(active()).toBe("page")
+  await wait(0)
+  await wait(0)
+  expect(commands(api).slice(1)).toEqual(["SET_FOCUS"])
+  expect(active()).toBe("page")
+  expect(screen.queryAllByDisplayValue("New")).toEqual([])
+})
+
+it("keeps what couldn't be stored in view until it is", async () => {
+  const api = open()
+  await selectTitle()
+  const start = Number(title().dataset["x"])
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  vi.mocked(api.vanteloWorkspaces.executeCalibration).mockRejectedValueOnce(new Error("full"))
+  fireEvent.keyDown(title(), { key: "ArrowRight", shiftKey: true })
+  await wait(1000)
+  await see(t("calibration.save.unsafe"))
+  expect(Number(title().dataset["x"])).toBe(start + 10)
+  await press(t("calibration.save.retry"))
+  // The example application remembers no edit that it has refused.
+  expect(Number(title().dataset["x"])).toBe(start)
 })
 
 it("locks nothing when the last words can't be stored after the page is gone", async () => {
@@ -144,6 +161,9 @@ it("warns when a change may be lost, stays on the page, and saves again", async 
   const leaving = new Event("beforeunload", { cancelable: true })
   window.dispatchEvent(leaving)
   expect(leaving.defaultPrevented).toBe(true)
+  vi.mocked(api.vanteloWorkspaces.executeCalibration).mockRejectedValueOnce(new Error("no room"))
+  await press(t("calibration.save.retry"))
+  await see(new RegExp(t("calibration.save.failedAgain").slice(0, 20)))
   await press(t("calibration.save.retry"))
   expect(commands(api).at(-1)).toBe("RETRY_DRAFT_SAVE")
   expect(onUnsafeChange.mock.lastCall).toEqual([false])
@@ -195,6 +215,50 @@ it("checks, confirms and exports once, whatever is clicked meanwhile", async () 
   const asked = vi.mocked(api.vanteloWorkspaces.startCalibrationTask).mock.calls
   expect(asked.map(([{ task }]) => task.type)).toEqual(["RUN_QUALITY_CHECK"])
   await see(t("calibration.task.running"))
+})
+
+it("tells after a long silence that the agent is only slow", async () => {
+  open("proposalRunning")
+  await see(t("calibration.proposal.status.RUNNING"))
+  expect(screen.queryByText(t("standard.workflow.slow"))).toBeNull()
+  const soon = Date.now() + 91_000
+  vi.spyOn(Date, "now").mockReturnValue(soon)
+  await see(t("standard.workflow.slow"))
+  vi.mocked(Date.now).mockRestore()
+})
+
+it("says which slide keeps the deck from being exported, until something is changed", async () => {
+  open("issueFound")
+  await see(/^Slide 6: Text is hard to read/)
+  expect(pageButton(new RegExp(t("calibration.page.issue"))).getAttribute("aria-current")).toBe("page")
+  expect(button(t("calibration.export.action")).disabled).toBe(true)
+  await selectTitle()
+  await press(t("calibration.layer.forward"))
+  expect(button(t("calibration.export.action")).disabled).toBe(false)
+})
+
+it("gives the focus back to a button that had to wait, and to the section of one that has gone", async () => {
+  const api = open()
+  await see(t("calibration.export.action"))
+  const { promise, refuse } = later<never>()
+  vi.mocked(api.vanteloWorkspaces.startCalibrationTask).mockReturnValue(promise)
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  const exporting = button(t("calibration.export.action"))
+  exporting.focus()
+  fireEvent.click(exporting)
+  await wait(0)
+  expect(document.activeElement).toBe(exporting.closest("section"))
+  refuse(new Error("no check"))
+  await wait(0)
+  await settled()
+  expect(document.activeElement).toBe(exporting)
+
+  const [title] = screen.getAllByRole("button", { name: t("calibration.element.text") })
+  title!.focus()
+  await settled()
+  fireEvent.keyDown(title!, { key: "Delete" })
+  await settled()
+  expect(document.activeElement).toBe(screen.getByRole("region", { name: t("calibration.canvas") }))
 })
 
 it("lets people cancel what the agent does, and decide about what it proposes", async () => {

@@ -1,4 +1,5 @@
-import { createSignal, onSettled, Show, untrack } from "solid-js"
+import { createMemo, createSignal, flush, onSettled, Show, untrack } from "solid-js"
+import type { EditableSlideDocument } from "@vantelo/contracts/slideEditing"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { flag } from "../../session-ui/kit/flag.ts"
 import { Icon } from "../../session-ui/kit/Icon.tsx"
@@ -13,6 +14,8 @@ import { isPendingProposal } from "./calibrationTexts.ts"
 import { CalibrationToolbar } from "./CalibrationToolbar.tsx"
 import type { CalibrationView } from "./CalibrationView.ts"
 import { createCalibration } from "./createCalibration.ts"
+import { keepCentre } from "./keepCentre.ts"
+import { keepFocus } from "./keepFocus.ts"
 
 export interface DeliveryCalibrationPageProps {
   readonly projectId: string
@@ -53,47 +56,63 @@ export function DeliveryCalibrationPage(props: DeliveryCalibrationPageProps) {
   )
 }
 
+type CanvasSize = EditableSlideDocument["canvas"]
+
 interface CalibrationLayoutProps extends CalibrationView {
   readonly thinking: AgentThinkingTracker
   readonly preserveText: boolean
 }
 
 function CalibrationLayout(props: CalibrationLayoutProps) {
+  let layout!: HTMLDivElement
+  let stage!: HTMLElement
   const [zoom, setZoom] = createSignal(1)
+  const zoomTo = (next: number) =>
+    keepCentre(stage, () => {
+      setZoom(next)
+      flush()
+    })
   const page = () => {
     const { pages, focus } = props.workspace
     return pages.find(({ id }) => id === focus.pageId) ?? pages[0]
   }
   const unsafe = () => props.calibration.saveState() === "unsafe"
-  const canvas = () => props.workspace.editing?.document.canvas
+  // All slides of a deck have one size: it stays while the next one is still to come.
+  const canvas = createMemo<CanvasSize | undefined>((known) => props.workspace.editing?.document.canvas ?? known)
+  onSettled(() => keepFocus(layout))
   return (
-    <div class="calibration" data-proposal={isPendingProposal(props.workspace.proposal) ? "pending" : undefined}>
-      <CalibrationToolbar {...props} zoom={zoom()} onZoom={setZoom} />
+    <div
+      ref={layout}
+      class="calibration"
+      data-proposal={isPendingProposal(props.workspace.proposal) ? "pending" : undefined}
+    >
+      <CalibrationToolbar {...props} zoom={zoom()} onZoom={zoomTo} />
       <Show when={unsafe() || props.calibration.actionFailed()}>
         <CalibrationNotices {...props} unsafe={unsafe()} />
       </Show>
       <CalibrationStrip
         pages={props.workspace.pages}
         active={page()?.id ?? ""}
+        issues={props.workspace.issues}
         disabled={unsafe()}
         t={props.t}
         onPage={props.calibration.selectPage}
       />
-      <section class="stage" aria-label={props.t("calibration.canvas")} aria-busy={flag(props.calibration.busy())}>
+      <section
+        ref={stage}
+        class="stage"
+        aria-label={props.t("calibration.canvas")}
+        aria-busy={flag(props.calibration.busy())}
+      >
         <div class="stage__slide" data-zoom={zoom()} data-width={canvas()?.width} data-height={canvas()?.height}>
           <Show when={page()?.previewUrl}>
             {(url) => (
-              <Show
-                when={props.workspace.editing}
-                fallback={<img class="canvas" src={url()} alt={props.t("calibration.canvas")} draggable="false" />}
-              >
-                <CalibrationCanvas
-                  calibration={props.calibration}
-                  previewUrl={url()}
-                  disabled={props.calibration.busy()}
-                  t={props.t}
-                />
-              </Show>
+              <CalibrationCanvas
+                calibration={props.calibration}
+                previewUrl={url()}
+                disabled={props.calibration.busy()}
+                t={props.t}
+              />
             )}
           </Show>
         </div>
@@ -109,7 +128,10 @@ function CalibrationNotices(props: CalibrationView & { readonly unsafe: boolean 
       <Show when={props.unsafe}>
         <Notice tone="danger">
           <p>
-            <strong>{props.t("calibration.save.unsafe")}</strong> {props.t("calibration.save.unsafeDetail")}
+            <strong>{props.t("calibration.save.unsafe")}</strong>{" "}
+            {props.t(
+              props.calibration.retryFailed() ? "calibration.save.failedAgain" : "calibration.save.unsafeDetail",
+            )}
           </p>
           <button type="button" class="button" onClick={() => void props.calibration.history("RETRY_DRAFT_SAVE")}>
             {props.t("calibration.save.retry")}

@@ -42,6 +42,7 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   const [instruction, setInstruction] = createSignal("")
   const [scope, setScope] = createSignal<ProposalScope>("PAGE")
   const [actionFailed, setActionFailed] = createSignal(false)
+  const [retryFailed, setRetryFailed] = createSignal(false)
   const [historyFailed, setHistoryFailed] = createSignal(false)
   let activityTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -81,18 +82,21 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     if (record.current()?.activity?.status === "RUNNING") followActivity()
   }
   const selectPage = async (pageId: string) => {
-    await edits.checkpoint()
     if (record.isUnsafe()) return
-    await command(({ project }) => ({ type: "SET_FOCUS", projectId: project.id, focus: { panel: "PAGE", pageId } }))
+    setActionFailed(false)
     select(undefined)
+    if ((await record.turnTo(pageId, edits.checkpoint)) === "failed") setActionFailed(true)
   }
   const history = async (type: HistoryCommand) => {
     await edits.flush()
-    await record.run(({ project, calibrationVersion, focus: { pageId } }) =>
-      pageId === undefined
-        ? undefined
-        : { type, projectId: project.id, calibrationVersionId: calibrationVersion.id, pageId },
-    )
+    const pageId = record.current()?.focus.pageId
+    const result = await record.run(({ project, calibrationVersion, draft }) => {
+      const isPossible = { UNDO_DRAFT: draft.canUndo, REDO_DRAFT: draft.canRedo, RETRY_DRAFT_SAVE: true }[type]
+      if (pageId === undefined || !isPossible) return undefined
+      return { type, projectId: project.id, calibrationVersionId: calibrationVersion.id, pageId }
+    })
+    if (type === "RETRY_DRAFT_SAVE") setRetryFailed(result === "failed")
+    if (result === "done") edits.confirm(pageId)
   }
 
   const startProposal = createTask("proposal", async () => {
@@ -135,7 +139,9 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     const ids = { projectId, calibrationVersionId: version }
     const workspace = await checkedWorkspace(ids)
     const evidence = workspace && finalEvidence(workspace)
-    if (!evidence) throw new Error("The deck didn't pass its check")
+    if (!evidence) throw new Error("The deck has no check")
+    // What has to be mended stands first in the queue.
+    if (evidence.result === "FAILED") return "REFUSED"
     if (workspace.confirmation?.evidenceId !== evidence.id) {
       record.accept(await service.execute({ type: "CONFIRM_DELIVERY", ...ids, evidenceId: evidence.id }))
     }
@@ -188,6 +194,7 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     ...record,
     elements: edits.elements,
     change: edits.change,
+    release: edits.release,
     flush: edits.flush,
     selectedElement,
     select,
@@ -195,6 +202,8 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     load,
     selectPage,
     history,
+    /** Saving again didn't help either. */
+    retryFailed,
     busy,
     /** An export or a request to the agent from this page. */
     working,

@@ -1,7 +1,8 @@
-import { createSignal, type Accessor } from "solid-js"
+import { createMemo, createSignal, type Accessor } from "solid-js"
 import type { DeliveryCalibrationWorkspace } from "@vantelo/contracts/calibration"
 import type { CalibrationCommand } from "@vantelo/contracts/calibrationCommands"
 import type { DeliveryCalibrationUiService } from "../shared/deliveryCalibrationUiService.ts"
+import { onPage } from "./onPage.ts"
 
 /** Whether the application has stored what the canvas shows. */
 export type SaveState = "clean" | "saving" | "saved" | "unsafe"
@@ -13,7 +14,7 @@ interface RecordOptions {
 }
 
 export interface CalibrationRecord {
-  /** The deck as the application last told it, for what the page shows. */
+  /** The deck as the application last told it, on the page that the user has chosen. */
   readonly workspace: Accessor<DeliveryCalibrationWorkspace | undefined>
   /** The same for what the page does: signals tell it a moment later. */
   readonly current: () => DeliveryCalibrationWorkspace | undefined
@@ -31,6 +32,12 @@ export interface CalibrationRecord {
   readonly run: (command: CommandMaker, options?: { readonly tracked?: boolean }) => Promise<CommandResult>
   /** Settles when every command so far has. */
   readonly settled: () => Promise<CommandResult>
+  /** Shows another page at once. The application follows after `leave`, unless that leaves an edit unsaved. */
+  readonly turnTo: (pageId: string, leave: () => Promise<unknown>) => Promise<CommandResult>
+  /** For commands about several pages: only after the last one the application hears again which page is in view. */
+  readonly together: (work: () => Promise<unknown>) => Promise<CommandResult>
+  /** Whether the application hasn't followed yet. */
+  readonly turning: Accessor<boolean>
 }
 
 type CommandMaker = (workspace: DeliveryCalibrationWorkspace) => CalibrationCommand | undefined
@@ -40,24 +47,43 @@ const storedState = ({ draft }: DeliveryCalibrationWorkspace): SaveState =>
   draft.status === "SAVED" ? "saved" : "clean"
 
 export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: RecordOptions): CalibrationRecord => {
-  const [workspace, setWorkspace] = createSignal<DeliveryCalibrationWorkspace>()
+  const [answer, setAnswer] = createSignal<DeliveryCalibrationWorkspace>()
+  const [page, setPage] = createSignal<string>()
   const [failed, setFailed] = createSignal(false)
   const [saveState, setSaveState] = createSignal<SaveState>("clean")
-  let current: DeliveryCalibrationWorkspace | undefined
+  const workspace = createMemo(() => {
+    const latest = answer()
+    return latest && onPage(latest, page())
+  })
+  let answered: DeliveryCalibrationWorkspace | undefined
+  let chosen: string | undefined
   let state: SaveState = "clean"
   let changes = 0
+  let together = 0
   let tail: Promise<CommandResult> = Promise.resolve(undefined)
 
+  const current = () => answered && onPage(answered, chosen)
+  const isAway = () => chosen !== undefined && answered?.focus.pageId !== chosen
+  const choose = (pageId: string | undefined) => {
+    chosen = pageId
+    setPage(pageId)
+  }
   const save = (next: SaveState) => {
     state = next
     setSaveState(next)
     onUnsafeChange(next === "unsafe")
   }
-  const accept = (next: DeliveryCalibrationWorkspace) => {
+  const show = (next: DeliveryCalibrationWorkspace) => {
     changes++
-    current = next
+    answered = next
     setFailed(false)
-    setWorkspace(() => next)
+    setAnswer(() => next)
+    // Only the user turns pages: an answer that is about another one changes nothing of that.
+    if (!next.pages.some(({ id }) => id === chosen)) choose(next.focus.pageId)
+  }
+  const accept = (next: DeliveryCalibrationWorkspace) => {
+    show(next)
+    if (together === 0) void follow()
   }
   const refresh = async () => {
     const asked = changes
@@ -67,15 +93,17 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
       accept(next)
       save(storedState(next))
     }
-    return current
+    return current()
   }
   const send = async (make: CommandMaker, tracked: boolean): Promise<CommandResult> => {
-    const command = current && make(current)
+    const latest = current()
+    const command = latest && make(latest)
     if (!command) return undefined
     if (tracked) save("saving")
     try {
       const next = await service.execute(command)
-      accept(next)
+      if (command.type === "SET_FOCUS") show(next)
+      else accept(next)
       if (tracked) save(next.draft.status === "CLEAN" ? "clean" : "saved")
       return "done"
     } catch (error) {
@@ -84,9 +112,25 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
       return "failed"
     }
   }
+  const run: CalibrationRecord["run"] = (make, { tracked = true } = {}) => (tail = tail.then(() => send(make, tracked)))
+  /** Of several turns in a row only the last is told. */
+  const follow = async () => {
+    if (!isAway()) return undefined
+    const focus = () => ({ panel: "PAGE" as const, pageId: chosen })
+    const result = await run(() => (isAway() ? { type: "SET_FOCUS", projectId, focus: focus() } : undefined), {
+      tracked: false,
+    })
+    if (result === "failed") choose(answered?.focus.pageId)
+    return result
+  }
+  const workTogether = async (work: () => Promise<unknown>) => {
+    together++
+    await work().finally(() => together--)
+    return together === 0 && state !== "unsafe" ? follow() : undefined
+  }
   return {
     workspace,
-    current: () => current,
+    current,
     failed,
     saveState,
     isUnsafe: () => state === "unsafe",
@@ -100,7 +144,15 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
         setFailed(true)
       }
     },
-    run: (make, { tracked = true } = {}) => (tail = tail.then(() => send(make, tracked))),
+    run,
     settled: () => tail,
+    async turnTo(pageId, leave) {
+      choose(pageId)
+      const result = await workTogether(leave)
+      if (state === "unsafe") choose(answered?.focus.pageId)
+      return result
+    },
+    together: workTogether,
+    turning: () => page() !== undefined && answer()?.focus.pageId !== page(),
   }
 }

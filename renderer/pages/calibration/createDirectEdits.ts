@@ -1,17 +1,27 @@
-import { createSignal, type Accessor } from "solid-js"
+import { createMemo, createSignal, type Accessor } from "solid-js"
 import type { CalibrationElementChange } from "@vantelo/contracts/calibrationCommands"
 import type { EditableSvgElement } from "@vantelo/contracts/slideEditing"
 import type { CalibrationRecord } from "./createCalibrationRecord.ts"
 
+type ChangeOf<Kind extends CalibrationElementChange["kind"]> = Extract<CalibrationElementChange, { kind: Kind }>
+
 /** How long a kind of change waits for more of the same, which then is one step to undo. */
-const pauses: Partial<Record<CalibrationElementChange["kind"], number>> = { TEXT: 400, MOVE: 100 }
+const pauses: Partial<Record<CalibrationElementChange["kind"], number>> = {
+  TEXT: 400,
+  MOVE: 100,
+  RESIZE: 100,
+  COLOR: 100,
+}
+
+/** A key that is held comes again only after a while, and its release may never be heard of. */
+const longestHold = 1000
 
 /** One change that does what both do, or nothing when they are two. */
 const merge = (earlier: CalibrationElementChange, later: CalibrationElementChange) => {
-  if (earlier.elementId !== later.elementId) return undefined
-  if (earlier.kind === "TEXT" && later.kind === "TEXT") return later
-  if (earlier.kind !== "MOVE" || later.kind !== "MOVE") return undefined
-  return { ...later, dx: earlier.dx + later.dx, dy: earlier.dy + later.dy }
+  if (earlier.elementId !== later.elementId || earlier.kind !== later.kind || !pauses[later.kind]) return undefined
+  if (later.kind !== "MOVE") return later
+  const { dx, dy } = earlier as ChangeOf<"MOVE">
+  return { ...later, dx: dx + later.dx, dy: dy + later.dy }
 }
 
 /** The element as it will be, before the application has answered. */
@@ -23,52 +33,71 @@ const expected = (element: EditableSvgElement, change: CalibrationElementChange)
   return change.kind === "TEXT" && element.kind === "text" ? { ...element, text: change.value } : element
 }
 
+/** With the page that it was made on: another one may be in focus when it is sent. */
+interface Edit {
+  readonly change: CalibrationElementChange
+  readonly pageId: string
+}
+
 export interface DirectEdits {
   /** What can be edited on the focused page, with every change that the user has made by now. */
   readonly elements: Accessor<readonly EditableSvgElement[]>
-  readonly change: (change: CalibrationElementChange) => void
+  /** A held change waits for its release. */
+  readonly change: (change: CalibrationElementChange, held?: boolean) => void
+  readonly release: () => void
   /** Sends what still waits for more. Settles when everything has been stored, or couldn't be. */
   readonly flush: () => Promise<unknown>
+  /** The page is stored as the application knows it, with the changes that couldn't be before. */
+  readonly confirm: (pageId: string | undefined) => void
   /** Makes a version of all drafts, after what still waits. */
-  readonly checkpoint: () => Promise<void>
+  readonly checkpoint: () => Promise<unknown>
 }
 
 export const createDirectEdits = (record: CalibrationRecord): DirectEdits => {
-  const [unconfirmed, setUnconfirmed] = createSignal<readonly CalibrationElementChange[]>([])
-  /** With the page that it was made on: another one may be in focus when it is sent. */
-  let pending: { readonly change: CalibrationElementChange; readonly pageId: string } | undefined
+  const [unconfirmed, setUnconfirmed] = createSignal<readonly Edit[]>([])
+  /** The application remembers these, and stores them with the next change of their page. */
+  const unsaved = new Set<Edit>()
+  let pending: Edit | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  const send = async (change: CalibrationElementChange, pageId: string) => {
-    await record.run(({ project, calibrationVersion }) => ({
+  const forget = (isDone: (edit: Edit) => boolean) => setUnconfirmed((all) => all.filter((edit) => !isDone(edit)))
+  const confirm = (pageId: string | undefined) => {
+    const done = [...unsaved].filter((edit) => edit.pageId === pageId)
+    for (const edit of done) unsaved.delete(edit)
+    forget((edit) => done.includes(edit))
+  }
+  const send = async (edit: Edit) => {
+    const result = await record.run(({ project, calibrationVersion }) => ({
       type: "APPLY_ELEMENT_CHANGE",
       projectId: project.id,
       calibrationVersionId: calibrationVersion.id,
-      pageId,
-      change,
+      ...edit,
     }))
-    setUnconfirmed((all) => all.filter((other) => other !== change))
+    unsaved.add(edit)
+    if (result !== "failed") confirm(edit.pageId)
   }
   const flush = () => {
     clearTimeout(timer)
-    if (pending) void send(pending.change, pending.pageId)
+    if (pending) void send(pending)
     pending = undefined
     return record.settled()
   }
-  const wait = (change: CalibrationElementChange) => {
+  const flushAfter = (pause: number) => {
+    clearTimeout(timer)
+    timer = setTimeout(() => void flush(), pause)
+  }
+  const wait = (change: CalibrationElementChange, held = false) => {
     const pageId = record.current()?.focus.pageId
     if (pageId === undefined) return
     const merged = pending?.pageId === pageId ? merge(pending.change, change) : undefined
     if (!merged) void flush()
-    const replaced = pending?.change
-    pending = { change: merged ?? change, pageId }
-    setUnconfirmed((all) => [...all.filter((other) => other !== replaced), merged ?? change])
+    const replaced = pending
+    const edit = { change: merged ?? change, pageId }
+    pending = edit
+    setUnconfirmed((all) => [...all.filter((other) => other !== replaced), edit])
     const pause = pauses[change.kind]
     if (pause === undefined) void flush()
-    else {
-      clearTimeout(timer)
-      timer = setTimeout(() => void flush(), pause)
-    }
+    else flushAfter(held ? longestHold : pause)
   }
   const checkpointPage = () =>
     record.run(({ project, calibrationVersion, draft: { pageId } }) =>
@@ -76,26 +105,28 @@ export const createDirectEdits = (record: CalibrationRecord): DirectEdits => {
         ? undefined
         : { type: "CHECKPOINT_DRAFT", projectId: project.id, calibrationVersionId: calibrationVersion.id, pageId },
     )
+  const checkpointPages = async () => {
+    await flush()
+    const pages = record.current()?.pages.length ?? 0
+    // Accepting a proposal for the whole deck leaves a draft on every page.
+    for (let page = 0; page < pages && !record.isUnsafe(); page++) {
+      if ((await checkpointPage()) !== "done") return
+    }
+  }
+  const elements = createMemo(() => {
+    const { editing } = record.workspace() ?? {}
+    return unconfirmed().reduce<readonly EditableSvgElement[]>((all, { change, pageId }) => {
+      if (pageId !== editing?.pageId) return all
+      if (change.kind === "DELETE") return all.filter(({ id }) => id !== change.elementId)
+      return all.map((element) => expected(element, change))
+    }, editing?.document.elements ?? [])
+  })
   return {
-    elements: () => {
-      const elements = record.workspace()?.editing?.document.elements ?? []
-      return unconfirmed().reduce<readonly EditableSvgElement[]>(
-        (all, change) =>
-          change.kind === "DELETE"
-            ? all.filter(({ id }) => id !== change.elementId)
-            : all.map((element) => expected(element, change)),
-        elements,
-      )
-    },
+    elements,
     change: wait,
+    release: () => pending && flushAfter(pauses[pending.change.kind] ?? 0),
     flush,
-    async checkpoint() {
-      await flush()
-      const pages = record.current()?.pages.length ?? 0
-      // Accepting a proposal for the whole deck leaves a draft on every page.
-      for (let page = 0; page < pages && !record.isUnsafe(); page++) {
-        if ((await checkpointPage()) !== "done") return
-      }
-    },
+    confirm,
+    checkpoint: () => record.together(checkpointPages),
   }
 }

@@ -1,7 +1,11 @@
 import { createMemo, Show } from "solid-js"
 import type { JSX } from "@solidjs/web"
 import type { WorkflowSnapshot } from "@vantelo/contracts/workflowRun"
-import { translateRecordKey, type VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import {
+  translateRecordKey,
+  type TranslationKey,
+  type VanteloTranslator,
+} from "../../localisation/VanteloTranslator.ts"
 import { flag, marked } from "../../session-ui/kit/flag.ts"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
 import { createClock } from "./createClock.ts"
@@ -14,6 +18,8 @@ interface WorkflowProgressPanelProps {
   readonly retryDisabled: boolean
   readonly resumeAvailable?: boolean
   readonly lastModelActivityAt?: string | undefined
+  /** What the agent was doing, where the run's step covers several things. */
+  readonly currentKey?: TranslationKey | undefined
   readonly t: VanteloTranslator
   readonly onRetry: () => void
   readonly onCancel: () => void
@@ -31,8 +37,7 @@ export function WorkflowProgressPanel(props: WorkflowProgressPanelProps) {
     }),
   )
   const actions = () => props.workflow.actions
-  const canGoOn = () =>
-    actions().retry || view().showResume || (view().showContinueAfterCancel && props.resumeAvailable === true)
+  const canGoOn = () => view().showGoOn || (view().showContinueAfterCancel && props.resumeAvailable === true)
   return (
     <section class="run" data-status={props.workflow.status} data-live={marked(view().isActive)}>
       <header class="run__head">
@@ -40,11 +45,11 @@ export function WorkflowProgressPanel(props: WorkflowProgressPanelProps) {
         <p class="run__current" role="status">
           {props.workflow.status === "COMPLETED"
             ? props.t("standard.generation.completed.description")
-            : props.t(workflowStepKey(props.workflow.currentStep?.type, props.workflow.routeId))}
+            : props.t(props.currentKey ?? workflowStepKey(props.workflow.currentStep?.type, props.workflow.routeId))}
         </p>
         <Counts workflow={props.workflow} kind={view().progressKind} t={props.t} />
       </header>
-      <Bar workflow={props.workflow} kind={view().progressKind} />
+      <Bar workflow={props.workflow} kind={view().progressKind} label={props.t(view().titleKey)} />
       {props.children}
       <div class="run__body">
         <Show when={view().showQualityDetail}>
@@ -125,7 +130,7 @@ function Counts(props: {
     return props.kind === "steps" ? [completedSteps, totalSteps] : [completedPages, totalPages]
   }
   return (
-    <p class="run__count">
+    <p class="run__count" aria-live="polite" aria-atomic="true">
       {props.t(props.kind === "steps" ? "standard.workflow.steps" : "standard.workflow.pages")}{" "}
       <span>
         <b>{counts()[0]}</b>/{counts()[1]}
@@ -134,12 +139,13 @@ function Counts(props: {
   )
 }
 
-function Bar(props: { readonly workflow: WorkflowSnapshot; readonly kind: ProgressKind }) {
+function Bar(props: { readonly workflow: WorkflowSnapshot; readonly kind: ProgressKind; readonly label: string }) {
   const progress = () => props.workflow.progress
   return (
-    <Show when={props.kind !== "indeterminate"} fallback={<progress class="progress" />}>
+    <Show when={props.kind !== "indeterminate"} fallback={<progress class="progress" aria-label={props.label} />}>
       <progress
         class="progress"
+        aria-label={props.label}
         max={Math.max(1, props.kind === "steps" ? progress().totalSteps : progress().totalPages)}
         value={props.kind === "steps" ? progress().completedSteps : progress().completedPages}
       />

@@ -6,6 +6,19 @@ export const formatActivityDuration = (milliseconds: number): string => {
   return shown.map((part, index) => (index ? String(part).padStart(2, "0") : part)).join(":")
 }
 
-/** A point in time today, as the system writes it. */
-export const formatWorkflowTime = (time: string): string =>
-  new Date(time).toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" })
+const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString()
+
+/** The time for today, day and time for this year, the date for all before. */
+export const formatMoment = (moment: string, locale: string): string => {
+  const [date, now] = [new Date(moment), new Date()]
+  const time = { hour: "2-digit", minute: "2-digit", hourCycle: "h23" } as const
+  const day = { day: "numeric", month: "short" } as const
+  const formatOf = () => {
+    if (isSameDay(date, now)) return time
+    return date.getFullYear() === now.getFullYear() ? { ...day, ...time } : ({ ...day, year: "numeric" } as const)
+  }
+  return new Intl.DateTimeFormat(locale, formatOf()).format(date)
+}
+
+/** When something happened in a run: one that broke off yesterday says so. */
+export const formatWorkflowTime = (time: string): string => formatMoment(time, navigator.language)

@@ -1,7 +1,8 @@
 import type { WorkflowRunStatus, WorkflowSnapshot } from "@vantelo/contracts/workflowRun"
 import type { TranslationKey } from "../../localisation/VanteloTranslator.ts"
 
-const SLOW_RESPONSE_MS = 90_000
+/** From here on people are told that it takes long, and what they can do. */
+export const SLOW_RESPONSE_MS = 90_000
 
 const titles: Readonly<Record<WorkflowRunStatus, TranslationKey>> = {
   READY: "standard.workflow.ready",
@@ -32,6 +33,10 @@ const special = {
 const active: ReadonlySet<WorkflowRunStatus> = new Set(["RUNNING", "WAITING_MODEL", "RETRY_WAIT"])
 const answering: ReadonlySet<WorkflowRunStatus> = new Set(["RUNNING", "WAITING_MODEL"])
 
+/** Whether the panel offers to go on from where the run stands. Without the runtime there is something to mend first. */
+export const offersToGoOn = ({ actions, failure }: WorkflowSnapshot): boolean =>
+  actions.retry || (actions.resume && failure?.code !== "RUNTIME_UNAVAILABLE")
+
 export interface ProgressOptions {
   /** While an action is under way, the times of the attempt before it mean nothing. */
   readonly transitionPending: boolean
@@ -44,7 +49,7 @@ export const workflowProgressModel = (
   now: number,
   { transitionPending, lastModelActivityAt }: ProgressOptions,
 ) => {
-  const { status, actions, failure, currentStep, routeId } = workflow
+  const { status, failure, currentStep, routeId } = workflow
   const code = failure?.code ?? ""
   const words = Object.hasOwn(special, code) ? special[code as keyof typeof special] : undefined
   const isActive = active.has(status)
@@ -59,7 +64,7 @@ export const workflowProgressModel = (
     isActive,
     slow: answering.has(status) && now - Date.parse(lastProgressAt) >= SLOW_RESPONSE_MS,
     nextRetryAt: status === "RETRY_WAIT" ? workflow.nextRetryAt : undefined,
-    showResume: actions.resume && code !== "RUNTIME_UNAVAILABLE",
+    showGoOn: offersToGoOn(workflow),
     showContinueAfterCancel: status === "CANCELLED",
     showReview: status === "COMPLETED",
     showQualityDetail: currentStep?.type === "quality-check" && !isBlocked,
@@ -69,7 +74,7 @@ export const workflowProgressModel = (
   } as const
 }
 
-const latestTimestamp = (one: string, other: string | undefined) =>
+export const latestTimestamp = (one: string, other: string | undefined) =>
   other !== undefined && Date.parse(other) > Date.parse(one) ? other : one
 
 const progressKind = (status: WorkflowRunStatus, routeId: string, type: string | undefined) => {
