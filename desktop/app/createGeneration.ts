@@ -87,6 +87,12 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
     workflows,
     owner,
     hasActiveAgentPrompts: () => prompts > 0 || quick.hasLiveGenerations(),
+    /** Never fails: whatever is still held lapses by itself. */
+    async releaseAbandoned(): Promise<void> {
+      await workflowRuns
+        .releaseAbandoned((projectId) => recovery.load(projectId))
+        .catch((error: unknown) => onWorkflowEvent({ type: "workflow.release-failed", error }))
+    },
     /** Never fails: without an engine nothing works on the project. */
     async stopWork(project: ProjectSnapshot): Promise<void> {
       if (project.workflowType !== "quick-generate" && project.workflowType !== "generate-pptx") return

@@ -21,6 +21,7 @@ import { createGeneration, type GenerationOptions } from "./createGeneration.ts"
 import { ProjectExports } from "./exports/ProjectExports.ts"
 import { VanteloExportDelivery } from "./exports/VanteloExportDelivery.ts"
 import type { WorkspaceStateStore } from "./projects/RecentWorkspaces.ts"
+import { removeUnfinishedProjects } from "./projects/removeUnfinishedProjects.ts"
 import { VanteloDesktopProjectService } from "./projects/VanteloDesktopProjectService.ts"
 import { VanteloDesktopWorkspaceService } from "./workspaces/VanteloDesktopWorkspaceService.ts"
 
@@ -75,26 +76,40 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     service: createExportService(database, presentationRuntime),
   })
 
+  const report = (type: string) => (error: unknown) => onWorkflowEvent({ type, error })
+
+  /** Brings in order what a process has left half done that died: an earlier application, or the engine. */
+  const recover = async () => {
+    settleRecentWrites(database)
+    const isBusy = (id: string) => exports.isExporting(id) || calibration.isChecking(id)
+    const idleProjects = (await repository.list()).filter((project) => !isBusy(project.id))
+    await recoverInterruptedProjects({
+      listProjects: async () => idleProjects,
+      persistence: recovery,
+      id: randomUUID,
+      onError: report("project.recovery-failed"),
+    })
+    await Promise.all(idleProjects.map(({ projectPath }) => removeAbandonedExports(projectPath)))
+  }
+
   return {
     projects,
     workspaces: new VanteloDesktopWorkspaceService(repository, { quick, calibration }),
     exports,
     hasActiveAgentPrompts,
+    recover,
+    /** The same for an application that has just started, the only one on its folder. Nobody may work in it yet. */
+    async takeOver(): Promise<void> {
+      await generation.releaseAbandoned()
+      await removeUnfinishedProjects({
+        projectsRoot,
+        get: (id) => projects.get(id),
+        onError: report("project.tidying-failed"),
+      })
+      await recover()
+    },
     /** Takes up the runs that an earlier start has left. */
     start: () => worker.start(),
-    /** Brings in order what a process has left half done that died: an earlier start, or the engine. */
-    async recover(): Promise<void> {
-      settleRecentWrites(database)
-      const isBusy = (id: string) => exports.isExporting(id) || calibration.isChecking(id)
-      const idleProjects = (await repository.list()).filter((project) => !isBusy(project.id))
-      await recoverInterruptedProjects({
-        listProjects: async () => idleProjects,
-        persistence: recovery,
-        id: randomUUID,
-        onError: (error) => onWorkflowEvent({ type: "project.recovery-failed", error }),
-      })
-      await Promise.all(idleProjects.map(({ projectPath }) => removeAbandonedExports(projectPath)))
-    },
     async close(): Promise<void> {
       try {
         await worker.close()

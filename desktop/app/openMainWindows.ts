@@ -11,7 +11,7 @@ import { telemetry } from "./telemetry.ts"
 /** A page that takes longer isn't waited for. */
 const patience = 30_000
 
-/** Opens the windows of the last run, and completes the times of the start when the first of them shows its page. */
+/** Opens the windows of the last run. Resolves when the first of them shows its page, which ends the start. */
 export const openMainWindows = async (): Promise<void> => {
   setUnresponsiveObserver(recordEpisode)
   const bridge = readFileSync(join(import.meta.dirname, "../dist/bridge.js"), "utf8")
@@ -22,10 +22,9 @@ export const openMainWindows = async (): Promise<void> => {
     return window
   })
   startupMetrics.mark("windows-restored")
-  void Promise.race([...loads, pause(patience, undefined, { ref: false })]).then(() => {
-    startupMetrics.mark("renderer-ready")
-    startupMetrics.emit()
-  })
+  await Promise.race([...loads, pause(patience, undefined, { ref: false })])
+  startupMetrics.mark("renderer-ready")
+  startupMetrics.emit()
 }
 
 const loaded = (window: HostWindow) => new Promise<void>((resolve) => window.once("loaded", resolve))

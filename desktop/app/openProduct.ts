@@ -34,11 +34,12 @@ export const openProduct = async (
 ): Promise<Product> => {
   const thinking = createAgentThinkingFeed()
   const runtime = createRuntime(logger, engine, thinking, diagnostics.presentationRuntime)
-  await runtime.recover()
-  const applier = createApplier(logger, engine, runtime.hasActiveAgentPrompts)
-
   const report: ReportFailure = (operation, error) =>
     logger.error("Vantelo project operation failed", { operation, error })
+  const recovered = (recovery: Promise<void>) => recovery.catch((error: unknown) => report("recover", error))
+  await recovered(runtime.takeOver())
+  const applier = createApplier(logger, engine, runtime.hasActiveAgentPrompts)
+
   registerVanteloIpcHandlers({
     projects: createVanteloProjectIpcHandlers(runtime.projects, report),
     workspaces: createWorkspaceAnswers({ ...runtime, diagnostics }, report),
@@ -50,7 +51,7 @@ export const openProduct = async (
   return {
     engineChanged(event) {
       recordEngineEvent(event)
-      if (event.kind === "exited") void runtime.recover().catch((error: unknown) => report("recover", error))
+      if (event.kind === "exited") void recovered(runtime.recover())
     },
     start: runtime.start,
     close: runtime.close,

@@ -2,7 +2,6 @@ import { join } from "node:path"
 import type { Host } from "../host/Host.ts"
 import { application } from "../shell/application.ts"
 import { write } from "../shell/logs/runLog.ts"
-import { registerRendererProtocol } from "../shell/windows/pages/rendererProtocol.ts"
 import { setSensitiveValues } from "../shell/windows/recoveryHandlers.ts"
 import { registerIpcHandlers } from "./channels/registerIpcHandlers.ts"
 import { registerDeepLinks } from "./deepLinks.ts"
@@ -11,13 +10,12 @@ import { type Engine, engineSecrets } from "./engineServer.ts"
 import type { VanteloModelSettingsService } from "./modelSettings/createVanteloModelSettingsService.ts"
 import { createPickedFileAuthorizations } from "./pickedFiles/createPickedFileAuthorizations.ts"
 
-/** From here on, windows get their pages, and these get answers. */
+/** From here on, pages get answers. */
 export const servePages = (engine: Engine, modelSettings: VanteloModelSettingsService): void => {
   const { host, userData } = application()
   const drafts = createDesktopDraftStore(join(userData, "drafts.sqlite"), reportDrafts)
   keepDrafts(host, drafts)
   setSensitiveValues(async () => [...engineSecrets, ...(await modelSettings.sensitiveValues())])
-  registerRendererProtocol()
   registerDeepLinks()
   registerIpcHandlers({ engine, drafts, pickedFiles: createPickedFileAuthorizations() })
 }

@@ -7,7 +7,8 @@ export default defineConfig({
   build: {
     target: "chrome140",
     outDir: "../../dist",
-    emptyOutDir: true,
+    // The main process lies there too.
+    emptyOutDir: false,
     lib: { entry: "main.ts", formats: ["iife"], name: "bridge", fileName: () => "bridge.js" },
   },
 })

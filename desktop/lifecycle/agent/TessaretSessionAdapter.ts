@@ -142,12 +142,13 @@ export class TessaretSessionAdapter {
 
   /** Whether the engine works on the session at this moment, or waits for its model. */
   async isWorking(sessionId: string, projectPath: string): Promise<boolean> {
-    return (await this.#statusOf(sessionId, projectPath)) !== "idle"
+    return (await this.#statusOf(sessionId, projectPath)).type !== "idle"
   }
 
-  /** Whether the model didn't answer, and is about to be asked again. */
-  async isWaiting(sessionId: string, projectPath: string): Promise<boolean> {
-    return (await this.#statusOf(sessionId, projectPath)) === "retry"
+  /** Why the model doesn't answer, if it doesn't and is about to be asked again. */
+  async modelFailure(sessionId: string, projectPath: string): Promise<string | undefined> {
+    const status = await this.#statusOf(sessionId, projectPath)
+    return status.type === "retry" ? status.message : undefined
   }
 
   /**
@@ -188,7 +189,7 @@ export class TessaretSessionAdapter {
   async #statusOf(sessionId: string, projectPath: string) {
     const client = this.#client(await requireProjectPath(projectPath))
     const { data } = await client.session.status({}, { throwOnError: true })
-    return data?.[sessionId]?.type ?? "idle"
+    return data?.[sessionId] ?? { type: "idle" as const }
   }
 
   async #toolIds(directory: string): Promise<readonly string[]> {

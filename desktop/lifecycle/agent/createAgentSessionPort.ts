@@ -18,7 +18,7 @@ export interface AgentSessionObserver {
 /** The agent's sessions, as the workflows use them. */
 export type AgentSessionPort = Pick<
   TessaretSessionAdapter,
-  "create" | "validate" | "prompt" | "hasTools" | "abort" | "events" | "isWorking" | "isWaiting"
+  "create" | "validate" | "prompt" | "hasTools" | "abort" | "events" | "isWorking" | "modelFailure"
 >
 
 export interface AgentSessionPortOptions {
@@ -87,7 +87,7 @@ export const createAgentSessionPort = ({
     },
     hasTools: async (...input) => (await adapter()).hasTools(...input),
     isWorking: async (...input) => (await adapter()).isWorking(...input),
-    isWaiting: async (...input) => (await adapter()).isWaiting(...input),
+    modelFailure: async (...input) => (await adapter()).modelFailure(...input),
     events: async (projectPath): Promise<AgentEventSubscription> => {
       const subscription = await (await adapter()).events(projectPath)
       return observer ? { events: observed(subscription.events), close: subscription.close } : subscription

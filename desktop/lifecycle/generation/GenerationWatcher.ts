@@ -10,7 +10,7 @@ import {
   VANTELO_RUN_QUALITY_CHECK_TOOL,
   VANTELO_SAVE_PAGE_TOOL,
 } from "../tools/presentationTools.ts"
-import { agentToolFailureCode, isRetryablePageFailure, sessionFailureCode } from "./agentFailures.ts"
+import { agentToolFailureCode, isRetryablePageFailure, modelFailureCode, sessionFailureCode } from "./agentFailures.ts"
 import type { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
 import { isActive } from "./generationViews.ts"
 
@@ -22,7 +22,7 @@ export interface WatchedGeneration {
 
 export interface GenerationWatcherOptions {
   readonly workflowRuns: GenerationWorkflowRunAdapter
-  readonly sessions: Pick<AgentSessionPort, "abort" | "events" | "isWorking">
+  readonly sessions: Pick<AgentSessionPort, "abort" | "events" | "isWorking" | "modelFailure">
   readonly loadProject: (projectId: string) => Promise<ProjectSnapshot>
   /** The numbers of the pages that are saved. */
   readonly generatedPages: (projectId: string) => Promise<readonly number[]>
@@ -31,6 +31,21 @@ export interface GenerationWatcherOptions {
 }
 
 const reconnectAttempts = 10
+
+/** So often in a row a page may be refused. A model that hasn't mended it by then never will. */
+const MOST_REFUSALS = 10
+
+/**
+ * The engine asks a model that fails again for ever, and its user wants to hear of it some time: after five minutes, of
+ * which those that the machine has slept don't count.
+ */
+export const MOST_CHECKS = 30
+
+/** The same for one that says nothing at all: a quarter of an hour, since a page can take minutes, unheard. */
+export const MOST_SILENT_CHECKS = 90
+
+/** A turn takes a moment to begin, and its end is usually told. */
+const MOST_RESTING_CHECKS = 3
 
 const stepOf: Readonly<Record<string, QuickGenerationActivity["step"]>> = {
   [VANTELO_SAVE_PAGE_TOOL]: "authoring",
@@ -45,6 +60,12 @@ export class GenerationWatcher {
   readonly #generation: WatchedGeneration
   #subscription: AgentEventSubscription
   #closed = false
+  /** Since one found the model failing, unless it has brought something after that. */
+  #checksSinceFailure = 0
+  #checksSinceEvent = 0
+  /** In a row, as many as found that the session rests. */
+  #restingChecks = 0
+  #refusals = 0
 
   constructor(options: GenerationWatcherOptions, generation: WatchedGeneration, subscription: AgentEventSubscription) {
     this.#options = options
@@ -57,12 +78,43 @@ export class GenerationWatcher {
     this.#subscription.close()
   }
 
+  /** To be called every ten seconds, for what no event tells. Never fails. */
+  async check(): Promise<void> {
+    await Promise.all([this.#checkSession(), this.#checkModel()]).catch(() => {
+      // The next check tries again.
+    })
+  }
+
+  /** An engine that can't write, on a full disk, drops its work without a word. */
+  async #checkSession(): Promise<void> {
+    const { sessionId, projectPath } = this.#generation
+    const isWorking = await this.#options.sessions.isWorking(sessionId, projectPath)
+    this.#restingChecks = isWorking ? 0 : this.#restingChecks + 1
+    if (this.#restingChecks < MOST_RESTING_CHECKS || this.#closed) return
+    await this.#rest()
+    this.close()
+  }
+
+  /** Gives up on a model that has failed for too long. */
+  async #checkModel(): Promise<void> {
+    const { sessionId, projectPath } = this.#generation
+    const failure = await this.#options.sessions.modelFailure(sessionId, projectPath)
+    const hasFailed = failure !== undefined || this.#checksSinceFailure > 0
+    if (hasFailed) this.#checksSinceFailure++
+    // While it answers it may still bring something.
+    const isFailing = failure !== undefined && this.#checksSinceFailure >= MOST_CHECKS
+    const isSilent = ++this.#checksSinceEvent >= MOST_SILENT_CHECKS
+    if (this.#closed || !(isFailing || isSilent)) return
+    this.close()
+    await this.#stop(modelFailureCode(failure), "The model did not answer")
+  }
+
   /** Never fails: what goes wrong is the run's failure. */
   async follow(): Promise<void> {
     try {
       while (!this.#closed && !(await this.#read())) await this.#listenAgain()
     } catch {
-      if (!this.#closed) await this.#fail("SESSION_DISCONNECTED", "Agent Session was lost").catch(() => {})
+      if (!this.#closed) await this.#stop("SESSION_DISCONNECTED", "Agent Session was lost")
     } finally {
       this.close()
     }
@@ -101,6 +153,8 @@ export class GenerationWatcher {
   }
 
   async #handle(event: AgentSessionEvent): Promise<boolean> {
+    this.#checksSinceEvent = 0
+    if (event.type === "turn.completed" || event.type === "tool.started") this.#checksSinceFailure = 0
     switch (event.type) {
       case "tool.started": {
         const step = stepOf[event.tool]
@@ -111,7 +165,7 @@ export class GenerationWatcher {
         await this.#countTool(event.tool)
         return false
       case "tool.failed":
-        if (isRetryablePageFailure(event)) return false
+        if (isRetryablePageFailure(event) && ++this.#refusals < MOST_REFUSALS) return false
         await this.#stop(agentToolFailureCode(event.error), "Agent Tool failed")
         return true
       case "permission.requested":
@@ -129,6 +183,7 @@ export class GenerationWatcher {
   }
 
   async #countTool(tool: string): Promise<void> {
+    this.#refusals = 0
     const { completedToolCalls } = await this.#activity()
     const exported = tool === VANTELO_EXPORT_PPTX_TOOL && { exported: true }
     await this.#saveProgress({ completedToolCalls: completedToolCalls + 1, ...exported })
@@ -162,6 +217,6 @@ export class GenerationWatcher {
   }
 
   async #fail(failureCode: string, message: string): Promise<void> {
-    await this.#options.workflowRuns.fail(this.#generation.projectId, failureCode, message)
+    await this.#options.workflowRuns.failInTime(this.#generation.projectId, failureCode, message)
   }
 }

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { QuickGenerationActivity } from "@vantelo/contracts/quickGeneration"
 import type {
@@ -47,6 +48,8 @@ export interface GenerationRunOptions {
   readonly onEvent?: (event: GenerationLifecycleEvent) => void
 }
 
+const FAILURE_RETRY_MS = 1_000
+
 type PlannedStep = Pick<RouteStep, "stepKey" | "stepType" | "ordinal" | "inputDigest" | "status" | "outputDigest">
 
 /** The durable runs of generations, as their services create, follow and end them. */
@@ -73,11 +76,40 @@ export class GenerationWorkflowRunAdapter {
     completedPages = 0,
     route?: readonly PlannedStep[],
   ): Promise<QuickGenerationActivity> {
+    if (routeId !== "quick-generation" && !route) throw new Error("Durable generation route is required")
     await this.#endOther(project.id)
     const active = await this.#active(project.id)
-    if (active) await this.#resume(active)
-    else await this.#begin(project, routeId, { totalPages, completedPages }, route)
+    // The application can have ended while the run began.
+    const hasBegun = active && currentStepOf(active)?.stepKey !== "ensure-session"
+    if (hasBegun) await this.#resume(active)
+    else {
+      const steps = route ?? quickSteps(project.id, routeId, totalPages)
+      const run = active?.run ?? (await this.#create(project.id, routeId, steps))
+      await this.#begin(project, run, { totalPages, completedPages }, steps)
+    }
     return this.load(project, totalPages)
+  }
+
+  /**
+   * To be called when the application starts, and no other can live on its data. Whatever the one before it held is free
+   * at once. A quick generation that died with it ends here, since only its user can take it up again.
+   */
+  async releaseAbandoned(
+    loadProject: (projectId: string) => Promise<ProjectSnapshot | undefined>,
+    at = this.#now(),
+  ): Promise<void> {
+    await this.#persistence.endLeasesOfOthers({ owner: this.#owner, now: at })
+    for (const state of await this.#persistence.reconcile(at)) {
+      const { id, projectId, routeId } = state.run
+      const step = currentStepOf(state)
+      const isAbandoned = step?.status === "RUNNING" && step.leaseOwner !== this.#owner
+      if (routeId !== "quick-generation" || !isAbandoned) continue
+      const project = await loadProject(projectId)
+      if (!project || !(await this.#claim(id, step.stepKey, at))) continue
+      // The deck may have been finished just before.
+      await this.reconcile(project)
+      await this.fail(projectId, "WORKFLOW_RESUME_UNSUPPORTED", "The application ended during the generation", at)
+    }
   }
 
   async completeCurrent(projectId: string, stepKey: string, outputDigest: string, at = this.#now()): Promise<void> {
@@ -144,6 +176,26 @@ export class GenerationWorkflowRunAdapter {
     })
   }
 
+  /**
+   * The same for when nobody else will: a run whose failure can't be stored, since the disk is full, would look alive for
+   * ever. It is tried again until the run has moved on.
+   */
+  async failInTime(projectId: string, failureCode: string, message: string): Promise<void> {
+    let failed: WorkflowStepRecord | undefined
+    for (;;) {
+      try {
+        const step = await this.#runningStep(projectId)
+        failed ??= step
+        if (step?.id === failed?.id && step?.attempt === failed?.attempt) {
+          await this.fail(projectId, failureCode, message)
+        }
+        return
+      } catch {
+        await pause(FAILURE_RETRY_MS, undefined, { ref: false })
+      }
+    }
+  }
+
   /** The agent rests. If it has made the deck, the run is complete. */
   async reconcile(project: ProjectSnapshot, progress: GenerationProgress = {}): Promise<QuickGenerationActivity> {
     const { totalPages = project.pageCount } = progress
@@ -178,39 +230,42 @@ export class GenerationWorkflowRunAdapter {
 
   async #resume(active: WorkflowRunWithSteps): Promise<void> {
     const step = currentStepOf(active)
-    const { id, routeId } = active.run
+    const { id, projectId, routeId } = active.run
     if (!step || !["PENDING", "RETRY_WAIT", "RETRYABLE_FAILED", "BLOCKED"].includes(step.status)) return
     // That retry belongs to the worker.
     const isWorkers = routeId === "standard-generation" && step.stepKey === "quality-check"
-    if (!isWorkers || step.status !== "RETRYABLE_FAILED") await this.#claim(id, step.stepKey, this.#now())
+    if (isWorkers && step.status === "RETRYABLE_FAILED") return
+    const startedAt = this.#now()
+    await this.#claim(id, step.stepKey, startedAt)
+    await this.saveProgress(projectId, { startedAt }, startedAt)
+  }
+
+  #create(projectId: string, routeId: GenerationRouteId, steps: readonly PlannedStep[]): Promise<WorkflowRunRecord> {
+    return this.#persistence.createRun({
+      id: this.#id(),
+      projectId,
+      routeId,
+      routeVersion: 1,
+      createdAt: this.#now(),
+      steps: steps.map((step) => this.#storedStep(step)),
+    })
   }
 
   async #begin(
-    project: ProjectSnapshot,
-    routeId: GenerationRouteId,
-    progress: GenerationProgress & { readonly totalPages: number },
-    route: readonly PlannedStep[] | undefined,
+    { id: projectId, latestExportId: exportBefore }: ProjectSnapshot,
+    run: WorkflowRunRecord,
+    progress: GenerationProgress,
+    steps: readonly PlannedStep[],
   ): Promise<void> {
-    if (routeId !== "quick-generation" && !route) throw new Error("Durable generation route is required")
     const at = this.#now()
-    const steps = route ?? quickSteps(project.id, routeId, progress.totalPages)
-    const run = await this.#persistence.createRun({
-      id: this.#id(),
-      projectId: project.id,
-      routeId,
-      routeVersion: 1,
-      createdAt: at,
-      steps: steps.map((step) => this.#storedStep(step)),
-    })
-    await this.#claimAndComplete(run.id, "ensure-session", at, digestOf([project.id, routeId, "session-ready"]))
+    await this.#claimAndComplete(run.id, "ensure-session", at, digestOf([projectId, run.routeId, "session-ready"]))
     for (const { stepKey, status, outputDigest } of steps) {
       if (status === "SUCCEEDED" && outputDigest) await this.#claimAndComplete(run.id, stepKey, at, outputDigest)
     }
     const next = steps.find(({ stepKey, status }) => stepKey !== "ensure-session" && status !== "SUCCEEDED")
     if (next) await this.#claim(run.id, next.stepKey, at)
-    const { latestExportId: exportBefore } = project
     await this.saveProgress(
-      project.id,
+      projectId,
       { ...progress, completedToolCalls: 0, ...(exportBefore && { exportBefore }) },
       at,
     )

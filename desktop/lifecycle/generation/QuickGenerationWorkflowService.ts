@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises"
 import {
   projectSnapshotSchema,
   type ProjectEvent,
@@ -75,6 +76,7 @@ interface PreparedProject {
 }
 
 const HEARTBEAT_MS = 10_000
+const RELEASE_PATIENCE_MS = 10_000
 
 /** From where a generation can start, and over which states it gets to work. */
 const ways: Partial<Record<ProjectStatus, readonly (readonly [ProjectStatus, TransitionTrigger])[]>> = {
@@ -175,7 +177,7 @@ export class QuickGenerationWorkflowService {
       this.#endLive(projectId, live)
     }
     await onCancelRequested?.()
-    await this.#pause(await this.#requireProject(projectId))
+    await this.#pause(live ? await this.#released(projectId) : await this.#requireProject(projectId))
     return this.load(projectId)
   }
 
@@ -224,7 +226,8 @@ export class QuickGenerationWorkflowService {
       await this.#dispatch(project, sessionId, prompt)
     } catch (failure) {
       this.#endLive(project.id, live)
-      await workflowRuns.fail(project.id, "MODEL_NETWORK_ERROR", "Agent Session prompt failed").catch(() => {})
+      const reason = [project.id, "MODEL_NETWORK_ERROR", "Agent Session prompt failed"] as const
+      await workflowRuns.fail(...reason).catch(() => void workflowRuns.failInTime(...reason))
       throw failure
     }
     return this.load(project.id)
@@ -258,7 +261,10 @@ export class QuickGenerationWorkflowService {
       generation,
       subscription,
     )
-    const beat = () => void workflowRuns.heartbeat(project.id, this.#now()).catch(() => {})
+    const beat = () => {
+      workflowRuns.heartbeat(project.id, this.#now()).catch(() => {})
+      void watcher.check()
+    }
     const live: LiveExecution = { sessionId, watcher, heartbeat: schedule(beat, HEARTBEAT_MS) }
     this.#live.set(project.id, live)
     void watcher.follow().then(() => this.#endLive(project.id, live))
@@ -329,6 +335,17 @@ export class QuickGenerationWorkflowService {
     return (await sessions.create(input)).id
   }
 
+  /** A check or an export that was broken off puts its project back itself, and needs a moment for it. */
+  async #released(projectId: string): Promise<ProjectSnapshot> {
+    const end = Date.now() + RELEASE_PATIENCE_MS
+    for (;;) {
+      const project = await this.#requireProject(projectId)
+      const isHeld = project.status === "QUALITY_CHECKING" || project.status === "EXPORTING"
+      if (!isHeld || Date.now() > end) return project
+      await pause(50)
+    }
+  }
+
   async #pause(project: ProjectSnapshot): Promise<void> {
     if (project.status !== "GENERATING") return
     const step = transitionProject(project, "PAUSED", { at: this.#now(), trigger: "user-stop" })
@@ -340,8 +357,8 @@ export class QuickGenerationWorkflowService {
   async #withWaiting(project: ProjectSnapshot, activity: QuickGenerationActivity): Promise<QuickGenerationActivity> {
     const live = this.#live.get(project.id)
     const { sessions } = this.#options
-    const isWaiting = live && (await sessions.isWaiting(live.sessionId, project.projectPath).catch(() => false))
-    return isWaiting ? { ...activity, state: "waiting-model" } : activity
+    const failure = live && (await sessions.modelFailure(live.sessionId, project.projectPath).catch(() => undefined))
+    return failure === undefined ? activity : { ...activity, state: "waiting-model" }
   }
 
   async #requireProject(projectId: string): Promise<ProjectSnapshot> {

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest"
 import { classifyWorkflowFailure } from "../workflow/workflowFailure.ts"
-import { sessionFailureCode } from "./agentFailures.ts"
+import { modelFailureCode, sessionFailureCode } from "./agentFailures.ts"
 
 const failure = { type: "session.error", eventId: "e", sessionId: "s" } as const
 
@@ -19,4 +19,11 @@ it.each([
   ["anything else in the session", { ...failure, error: "?" }, "SESSION_DISCONNECTED"],
 ] as const)("%s leads the user to what can be done", (_, event, code) => {
   expect(classifyWorkflowFailure(sessionFailureCode(event))).toMatchObject({ code, action: "RETRY_STEP" })
+})
+
+it("a model that was given up tells whether it had too many requests", () => {
+  const messages = ["Rate limit reached.", "Too Many Requests", "The model is overloaded.", "fetch failed"]
+  const limited = "MODEL_RATE_LIMITED"
+  const broken = "MODEL_NETWORK_ERROR"
+  expect(messages.map(modelFailureCode)).toEqual([limited, limited, broken, broken])
 })

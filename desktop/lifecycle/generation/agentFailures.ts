@@ -16,7 +16,8 @@ const runtimeErrors = [
 
 export const agentToolFailureCode = (error: string): string => {
   // Where the engine sends a call whose arguments were cut off.
-  if (error.includes("unavailable tool 'invalid'")) return "MODEL_OUTPUT_INVALID"
+  const isBroken = error.includes("unavailable tool 'invalid'") || error.startsWith(PAGE_COMPATIBILITY)
+  if (isBroken) return "MODEL_OUTPUT_INVALID"
   if (runtimeErrors.some((beginning) => error.startsWith(beginning))) return "RUNTIME_UNAVAILABLE"
   return "SESSION_DISCONNECTED"
 }
@@ -33,3 +34,7 @@ export const sessionFailureCode = ({ sessionId, modelRefused, error }: SessionFa
   if (modelRefused || missingModel.some((text) => error.includes(text))) return "MODEL_REFUSED"
   return sessionId ? "SESSION_DISCONNECTED" : "MODEL_NETWORK_ERROR"
 }
+
+/** Why a model was given up that the engine had asked again and again. */
+export const modelFailureCode = (message = ""): string =>
+  /too many requests|rate.?limit|\b429\b/i.test(message) ? "MODEL_RATE_LIMITED" : "MODEL_NETWORK_ERROR"

@@ -76,7 +76,10 @@ export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): Wo
         open.delete(execution)
       },
       cancel: async () => void (await sessions.abort(project.sessionId, project.projectPath)),
-      isWorking: () => sessions.isWorking(project.sessionId, project.projectPath),
+      isWorking: async () => {
+        const session = [project.sessionId, project.projectPath] as const
+        return (await sessions.isWorking(...session)) && (await sessions.modelFailure(...session)) === undefined
+      },
       ...(completion && { completion }),
     }
     open.add(execution)

@@ -47,6 +47,15 @@ describe("a workflow run", () => {
     expect((await test.store.reconcile(second(1))).map(({ run }) => run.id)).toEqual([test.runId])
   })
 
+  it("stays alone with its damage", async () => {
+    using test = await open()
+    const { id } = await test.storage.addProject()
+    const sound = await test.store.createRun(exampleRun(id, ["one"], { id: "sound" }))
+    test.storage.database.prepare("UPDATE workflow_steps SET progress_json = '{' WHERE run_id = ?").run(test.runId)
+    expect((await test.store.reconcile(second(1))).map(({ run }) => run.id)).toEqual([sound.id])
+    await expect(test.state()).rejects.toThrow()
+  })
+
   it("can end early, with a step that has made all", async () => {
     using test = await open()
     await test.claim("one")

@@ -150,7 +150,7 @@ export class SqliteWorkflowPersistence {
     const rows = this.#database.prepare(
       `SELECT id FROM workflow_runs WHERE status NOT IN (${terminal}) ORDER BY updated_at, id`,
     )
-    return rows.all().map(({ id }) => this.#state(String(id)))
+    return rows.all().flatMap(({ id }) => this.#readable(String(id)))
   }
 
   /** Nothing if there is no such step, or none that may be claimed. */
@@ -180,6 +180,12 @@ export class SqliteWorkflowPersistence {
       const lease = { heartbeat_at: now, updated_at: now, lease_expires_at: leaseExpiresAt }
       this.#changeStep(step.runId, step.stepKey, lease)
     })
+  }
+
+  /** For when no other owner can live any more: what the others held can be claimed at once. */
+  async endLeasesOfOthers({ owner, now }: Pick<StepLease, "owner" | "now">): Promise<void> {
+    const others = "status = 'RUNNING' AND lease_owner <> ?"
+    change(this.#database, "workflow_steps", { lease_expires_at: now }, others, [owner])
   }
 
   async saveProgress({ progress, now, ...step }: StepProgress): Promise<void> {
@@ -341,6 +347,15 @@ export class SqliteWorkflowPersistence {
   #state(runId: string): WorkflowRunWithSteps {
     const rows = this.#database.prepare("SELECT * FROM workflow_steps WHERE run_id = ? ORDER BY ordinal").all(runId)
     return workflowRunWithStepsSchema.parse({ run: this.#run(runId), steps: rows.map(stepTable.fromRow) })
+  }
+
+  /** A damaged run holds up no other. Whoever opens its project hears of it. */
+  #readable(runId: string): readonly WorkflowRunWithSteps[] {
+    try {
+      return [this.#state(runId)]
+    } catch {
+      return []
+    }
   }
 
   #run(runId: string): WorkflowRunRecord {

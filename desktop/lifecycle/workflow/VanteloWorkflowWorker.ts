@@ -193,6 +193,8 @@ export class VanteloWorkflowWorker {
     handle.close()
     this.#forget(execution)
     this.#telemetry(lifecycleOf("step-completed", run, step, { endedAt: completedAt }))
+    // The next step needn't wait for the next tick.
+    await this.reconcileOnce()
   }
 
   async #fail(execution: LiveExecution, error: unknown): Promise<void> {

@@ -11,10 +11,12 @@ import { isAgentThinkingVisible, thinkingLine } from "../shared/agentThinkingVie
 import { SettingsRecoveryState, type SettingsSection } from "../shared/SettingsRecoveryState.tsx"
 import { SlideFrames } from "../shared/SlideFrames.tsx"
 import { WorkflowProgressPanel } from "../shared/WorkflowProgressPanel.tsx"
+import { latestTimestamp, offersToGoOn } from "../shared/workflowProgress.ts"
 import { quickGenerationSettingsTarget, shownWorkflow } from "./quickGeneration.ts"
 
 interface GenerationStatusProps {
   readonly workspace: QuickGenerationWorkspace
+  readonly outdated: boolean
   readonly actionError: boolean
   readonly busy: boolean
   readonly retryDisabled: boolean
@@ -33,9 +35,24 @@ export function GenerationStatus(props: GenerationStatusProps) {
   const workflow = createMemo(() => shownWorkflow(props.workspace))
   const settings = () => quickGenerationSettingsTarget(props.workspace)
   const total = () => activity().totalPages ?? props.workspace.pageCount
+  /** The run's step changes with every sign of life of the application, which says nothing about the agent. */
+  const heardAt = () => {
+    const { lastProgressAt, updatedAt } = activity()
+    const progressAt = lastProgressAt ?? updatedAt
+    return progressAt && latestTimestamp(progressAt, props.thinking?.at)
+  }
+  const currentKey = () => {
+    const { step } = activity()
+    return step && (`agentActivity.generation.current.${step}` as const)
+  }
   const line = () => thinkingLine(props.thinking, props.t)
   return (
     <div class="generation" data-state={activity().state}>
+      <Show when={props.running && props.outdated}>
+        <Notice line tone="warning">
+          {props.t("quickGenerate.outdated")}
+        </Notice>
+      </Show>
       <Show when={props.running && props.thinking}>
         <AgentThinking
           active={isAgentThinkingVisible(props.thinking, props.running, props.busy)}
@@ -65,6 +82,7 @@ export function GenerationStatus(props: GenerationStatusProps) {
               busy={props.busy}
               retryDisabled={props.retryDisabled}
               lastModelActivityAt={props.thinking?.at}
+              currentKey={currentKey()}
               t={props.t}
               onRetry={props.onRetry}
               onCancel={props.onCancel}
@@ -78,14 +96,20 @@ export function GenerationStatus(props: GenerationStatusProps) {
                 />
               </Show>
             </WorkflowProgressPanel>
-            <Show when={props.retryDisabled && run().actions.retry}>
+            <Show when={run().failure?.code === "WORKFLOW_RESUME_UNSUPPORTED"}>
+              <p class="run__note">{props.t("quickGenerate.closedMeanwhile")}</p>
+            </Show>
+            <Show when={props.retryDisabled && offersToGoOn(run())}>
               <p class="run__note">{props.t("quickGenerate.retryPromptRequired")}</p>
             </Show>
           </>
         )}
       </Show>
       <Show when={!workflow() && props.running}>
-        <AgentActivityPanel activity={generationActivity(activity(), props.workspace.pageCount)} t={props.t}>
+        <AgentActivityPanel
+          activity={generationActivity({ ...activity(), updatedAt: heardAt() }, props.workspace.pageCount)}
+          t={props.t}
+        >
           <SlideFrames
             total={total()}
             completed={activity().completedPages ?? 0}
@@ -102,11 +126,9 @@ export function GenerationStatus(props: GenerationStatusProps) {
       </Show>
       <Show when={activity().state === "completed"}>
         <section class="run" data-status="COMPLETED">
-          <header class="run__head">
+          <header class="run__head" role="alert">
             <h2 class="run__title">{props.t("quickGenerate.completed.title")}</h2>
-            <p class="run__current" role="status">
-              {props.t("quickGenerate.success")}
-            </p>
+            <p class="run__current">{props.t("quickGenerate.success")}</p>
             <p class="run__count">
               <b>{props.workspace.pageCount}</b> {props.t("quickGenerate.completed.pages")}
             </p>

@@ -1,8 +1,8 @@
 import { fireEvent, screen } from "@solidjs/testing-library"
-import { expect, it, vi } from "vitest"
+import { expect, it, onTestFinished, vi } from "vitest"
 import { button, enter, later, openPage, press, see, settled, t } from "../../testing/openPage.tsx"
 import { exampleQuickGeneration } from "../../testing/exampleQuickGeneration.ts"
-import { exampleRuns } from "../../testing/exampleRuns.ts"
+import { type ExampleRun, exampleRuns } from "../../testing/exampleRuns.ts"
 import { createAgentThinkingTracker } from "../shared/AgentThinkingTracker.ts"
 import { createQuickGenerationUiService } from "../shared/quickGenerationUiService.ts"
 import { QuickGeneratePage } from "./QuickGeneratePage.tsx"
@@ -10,7 +10,7 @@ import { QuickGeneratePage } from "./QuickGeneratePage.tsx"
 const onReview = vi.fn()
 const onOpenSettings = vi.fn()
 
-const open = (run?: keyof ReturnType<typeof exampleRuns>, projectId = "project-00", texts = new Map()) =>
+const open = (run?: keyof ReturnType<typeof exampleRuns> | ExampleRun, projectId = "project-00", texts = new Map()) =>
   openPage(
     (api) => {
       for (const name of ["loadQuickGeneration", "startQuickGeneration", "stopQuickGeneration"] as const) {
@@ -28,7 +28,7 @@ const open = (run?: keyof ReturnType<typeof exampleRuns>, projectId = "project-0
         />
       )
     },
-    { texts, ...(run && { run: exampleRuns()[run] }) },
+    { texts, ...(run && { run: typeof run === "string" ? exampleRuns()[run] : run }) },
   )
 const brief = () => screen.findByLabelText<HTMLTextAreaElement>(t("quickGenerate.prompt.label"))
 
@@ -90,6 +90,54 @@ it("needs the brief before a broken run goes on, and starts with the pages of th
   fireEvent.click(retry())
   await settled()
   expect(vi.mocked(api.vanteloWorkspaces.startQuickGeneration).mock.lastCall?.[0].pageCount).toBe(8)
+})
+
+it("tells after a few silent seconds that a run may stand elsewhere by now, until it hears of it again", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval"] })
+  onTestFinished(() => void vi.useRealTimers())
+  const api = open("running")
+  await see(t("agentActivity.generation.title"))
+  const load = vi.mocked(api.vanteloWorkspaces.loadQuickGeneration)
+  const pass = async (seconds: number) => {
+    for (let second = 0; second < seconds; second++) {
+      vi.advanceTimersByTime(1000)
+      await settled()
+    }
+  }
+  load.mockRejectedValue(new Error("offline"))
+  await pass(2)
+  expect(screen.queryByText(t("quickGenerate.outdated"))).toBeNull()
+  await pass(1)
+  await see(t("quickGenerate.outdated"))
+  load.mockRestore()
+  await pass(1)
+  expect(screen.queryByText(t("quickGenerate.outdated"))).toBeNull()
+})
+
+it("tells when the agent has been silent for long, though the application lives", async () => {
+  const { workspace } = exampleRuns().running
+  const lastProgressAt = new Date(Date.now() - 100_000).toISOString()
+  open({ workspace: { ...workspace, activity: { ...workspace.activity, lastProgressAt } } })
+  await see(t("standard.workflow.slow"))
+})
+
+it("says in which phase the run broke off", async () => {
+  const { workspace } = exampleRuns().failed
+  const activity = { ...workspace.activity, step: "export" } as const
+  open({ workspace: { ...workspace, activity } })
+  await see(t("agentActivity.generation.current.export"))
+})
+
+it.each([
+  ["withoutFiles", "standard.workflow.resume", "quickGenerate.submit"],
+  ["withoutRuntime", "quickGenerate.submit", "standard.workflow.resume"],
+  ["failedForGood", "quickGenerate.submit", "standard.workflow.retry"],
+] as const)("offers one way out of a run that is stuck: %s", async (run, offered, missing) => {
+  open(run)
+  await brief()
+  await enter(t("quickGenerate.prompt.label"), "Tides")
+  expect(button(t(offered)).disabled).toBe(false)
+  expect(screen.queryByRole("button", { name: t(missing) })).toBeNull()
 })
 
 it("leads to the settings without the agent's tools, and to the review of a finished deck", async () => {

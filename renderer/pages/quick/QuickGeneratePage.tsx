@@ -1,4 +1,4 @@
-import { createEffect, createSignal, onSettled, Show, untrack } from "solid-js"
+import { createEffect, createSignal, flush, onSettled, Show, untrack } from "solid-js"
 import { QUICK_GENERATION_DEFAULT_PAGE_COUNT, type QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneration"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { EmptyState } from "../../session-ui/kit/EmptyState.tsx"
@@ -10,6 +10,7 @@ import { createLoader, type Loader } from "../shared/createLoader.ts"
 import type { QuickGenerationUiService } from "../shared/quickGenerationUiService.ts"
 import type { SettingsSection } from "../shared/SettingsRecoveryState.tsx"
 import { SlideFrames } from "../shared/SlideFrames.tsx"
+import { offersToGoOn } from "../shared/workflowProgress.ts"
 import { BriefComposer } from "./BriefComposer.tsx"
 import { BriefSummary } from "./BriefSummary.tsx"
 import { GenerationStatus } from "./GenerationStatus.tsx"
@@ -33,6 +34,9 @@ interface QuickGeneratePageProps {
 
 const REFRESH_MS = 1000
 
+/** After as many answers that didn't come, what is shown looks like work and may be none. */
+const MISSES_TO_TELL = 3
+
 /** A brief becomes a deck: written on the left, generated on the right. */
 export function QuickGeneratePage(props: QuickGeneratePageProps) {
   const workspace = createLoader(
@@ -44,8 +48,16 @@ export function QuickGeneratePage(props: QuickGeneratePageProps) {
     const current = workspace.value()
     return current !== undefined && isQuickGenerationActive(current)
   }
+  const [outdated, setOutdated] = createSignal(false)
+  let misses = 0
+  const follow = async () => {
+    await workspace.refresh()
+    flush()
+    misses = workspace.failed() ? misses + 1 : 0
+    setOutdated(misses >= MISSES_TO_TELL)
+  }
   onSettled(() => {
-    const timer = setInterval(() => untrack(running) && void workspace.refresh(), REFRESH_MS)
+    const timer = setInterval(() => untrack(running) && void follow(), REFRESH_MS)
     return () => clearInterval(timer)
   })
   return (
@@ -56,7 +68,13 @@ export function QuickGeneratePage(props: QuickGeneratePageProps) {
         fallback={<NotLoaded workspace={workspace} t={props.t} />}
       >
         {(current) => (
-          <GenerationForm {...props} workspace={current()} loader={workspace} brief={brief.value() ?? ""} />
+          <GenerationForm
+            {...props}
+            workspace={current()}
+            outdated={outdated()}
+            loader={workspace}
+            brief={brief.value() ?? ""}
+          />
         )}
       </Show>
     </div>
@@ -72,6 +90,8 @@ const viewOf = (workspace: QuickGenerationWorkspace | undefined) => {
 
 interface GenerationFormProps extends QuickGeneratePageProps {
   readonly workspace: QuickGenerationWorkspace
+  /** Whether nothing has been heard of the run for a while. */
+  readonly outdated: boolean
   readonly loader: Loader<QuickGenerationWorkspace>
   /** As it was when the page opened. */
   readonly brief: string
@@ -86,6 +106,10 @@ function GenerationForm(props: GenerationFormProps) {
   const running = () => isQuickGenerationActive(props.workspace)
   const completed = () => props.workspace.activity.state === "completed"
   const workflow = () => shownWorkflow(props.workspace)
+  const goesOnInPanel = () => {
+    const run = workflow()
+    return run !== undefined && offersToGoOn(run)
+  }
   const startable = () =>
     validateQuickGenerateInput(prompt(), Number(pageCount())) && props.workspace.capabilities.start.available
 
@@ -131,6 +155,7 @@ function GenerationForm(props: GenerationFormProps) {
   const status = () => (
     <GenerationStatus
       workspace={props.workspace}
+      outdated={props.outdated}
       actionError={actionError()}
       busy={busy()}
       retryDisabled={!startable()}
@@ -181,7 +206,7 @@ function GenerationForm(props: GenerationFormProps) {
           {props.t("quickGenerate.stop")}
         </button>
       </Show>
-      <Show when={!running() && !completed() && !workflow()?.actions.retry}>
+      <Show when={!running() && !completed() && !goesOnInPanel()}>
         <footer class="quick__start">
           <p>{props.t("quickGenerate.info.summary")}</p>
           <button
