@@ -53,6 +53,8 @@ const named = async (user) => {
 
 const brief =
   "Q3 review for the board, 15 minutes. Revenue 48.4M, up 18% and ahead of plan; margin 41%. They decide whether we open the Shenzhen centre in Q1. Keep the tone plain."
+/** As long as a brief may be. */
+const fullBrief = `${brief}\n\n`.repeat(24).slice(0, 4000)
 const running = (run) => ({ ...quick, run, brief })
 
 const deck = (calibration) => ({ ...open("project-00", "calibration"), calibration })
@@ -233,6 +235,7 @@ export const pictures = [
 
   ["quick-empty", quick],
   ["quick-brief", { ...quick, brief }],
+  ["quick-full_brief", { ...quick, brief: fullBrief }, ({ type }) => type("quickGenerate.pageCount.label", "12")],
   ["quick-brief_narrow", { ...quick, brief }, undefined, narrow],
   ["quick-unavailable", running("unavailable")],
   [
@@ -243,13 +246,17 @@ export const pictures = [
   ["quick-early", running("early")],
   ["quick-running", running("running")],
   ["quick-running_narrow", running("running"), undefined, narrow],
+  ["quick-long", running("long")],
   ["quick-late", running("late")],
   ["quick-waiting", running("waiting")],
   ["quick-slow", running("slow")],
+  ["quick-retrying", running("retrying")],
   ["quick-stopped", running("stopped")],
   ["quick-failed", running("failed")],
   ["quick-failed_narrow", running("failed"), undefined, narrow],
   ["quick-failed_brief_missing", { ...quick, run: "failed" }],
+  ["quick-without_runtime", running("withoutRuntime")],
+  ["quick-without_files", running("withoutFiles")],
   ["quick-failed_for_good", running("failedForGood")],
   ["quick-done", running("done")],
   ["quick-loading", { ...quick, silent: ["vanteloWorkspaces.loadQuickGeneration"] }],
@@ -257,7 +264,20 @@ export const pictures = [
 
   ["calibration-text", deck(), selecting("calibration.element.text")],
   ["calibration-text_narrow", deck(), selecting("calibration.element.text"), medium],
-  ["calibration-nothing", { ...deck(), page: 6 }],
+  ["calibration-nothing", deck("cards")],
+  ["calibration-shape", deck(), ({ click }) => click(".target[data-x='628']")],
+  ["calibration-table", deck("table"), selecting("calibration.element.text")],
+  ["calibration-picture", deck("picture"), selecting("calibration.element.image")],
+  ["calibration-history", deck("lastSlide")],
+  ["calibration-issue_blocking", deck("issueFound"), selecting("calibration.element.text")],
+  [
+    "calibration-unsaved",
+    { ...deck(), failing: ["vanteloWorkspaces.executeCalibration"] },
+    async ({ press }) => {
+      await press("calibration.element.text")
+      await press("calibration.layer.forward")
+    },
+  ],
   ["calibration-proposal_running", deck("proposalRunning")],
   ["calibration-proposal_ready", deck("proposalReady")],
   ["calibration-proposal_ready_narrow", deck("proposalReady"), undefined, medium],

@@ -14,6 +14,7 @@ export function PendingWorkspace(props: PendingWorkspaceProps) {
   const destination = () => findVanteloDestination(props.view)
   return (
     <EmptyState
+      alone
       icon="slides"
       eyebrow={props.t("shell.workspace.pending")}
       title={props.t(destination()?.labelKey ?? "shell.nav.projects")}
@@ -29,6 +30,7 @@ export function PendingWorkspace(props: PendingWorkspaceProps) {
 export function SectionPending(props: { readonly view: VanteloView; readonly t: VanteloTranslator }) {
   return (
     <EmptyState
+      alone
       icon="template"
       title={props.t(findVanteloDestination(props.view)?.labelKey ?? "shell.nav.projects")}
       description={props.t("shell.section.pending")}

@@ -102,6 +102,21 @@ it("leaves people where they went while their project was being opened or made",
   expect(document.title).toBe("Vantelo · Settings")
 })
 
+it("lists a project that was made after its form had been left", async () => {
+  const api = await open()
+  const { create } = api.vanteloProjects
+  const answer = later<void>()
+  vi.spyOn(api.vanteloProjects, "create").mockImplementation((input) => answer.promise.then(() => create(input)))
+  await press(t("shell.nav.settings"))
+  await press(t("shell.sidebar.new"))
+  await enter(t("shell.create.name"), "Tides")
+  fireEvent.submit(screen.getByLabelText(t("shell.create.name")))
+  await press(t("shell.nav.projects"))
+  answer.answer()
+  await see("Tides")
+  expect(document.title).toBe("Vantelo")
+})
+
 it("shows the newest unfinished template while no project is open, and pauses it", async () => {
   const api = await open({ drafts: [exampleDraft("GENERATING")] })
   await see(t("templateCreate.stage.generating"))

@@ -158,6 +158,7 @@ function Projects(props: ScreenProps & { readonly scope: ProjectScope }) {
       t={props.t}
       projects={props.projects}
       initialScope={props.scope}
+      revision={props.navigation.lateProjects()}
       onOpen={arrive}
       onCreate={() => void props.navigation.beginCreate(DEFAULT_PROJECT_CREATION_WORKFLOW)}
     />

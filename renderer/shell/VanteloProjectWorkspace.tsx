@@ -83,6 +83,7 @@ function ProjectPage(props: ProjectPageProps) {
 function CalibrationWithoutSlides(props: { readonly t: VanteloTranslator }) {
   return (
     <EmptyState
+      alone
       icon="slides"
       eyebrow={props.t("shell.workspace.calibration.title")}
       title={props.t("calibration.emptyProject.title")}

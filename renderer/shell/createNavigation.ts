@@ -26,6 +26,8 @@ export interface Navigation {
   /** Whether an edit may not be stored yet: then nothing leads away from it. */
   readonly unsafe: Accessor<boolean>
   readonly setUnsafe: (unsafe: boolean) => void
+  /** Grows with each project that was opened or made after people had gone elsewhere: lists may lack it. */
+  readonly lateProjects: Accessor<number>
   readonly navigate: (view: VanteloView) => Promise<void>
   readonly openWorkspace: (view: VanteloProjectWorkspaceView) => Promise<void>
   readonly leaveToHome: () => Promise<void>
@@ -52,6 +54,7 @@ export const createNavigation = (projects: VanteloProjects): Navigation => {
   const [restoring, setRestoring] = createSignal(true)
   const [serviceError, setServiceError] = createSignal(false)
   const [unsafe, setUnsafe] = createSignal(false)
+  const [lateProjects, setLateProjects] = createSignal(0)
 
   /** Counts the ways that people have taken; an answer to an earlier one comes too late. */
   let ways = 0
@@ -67,6 +70,7 @@ export const createNavigation = (projects: VanteloProjects): Navigation => {
 
   /** The main process holds a project as open that nobody waits for any more. */
   const settleLateProject = (context: VanteloProjectContext) => {
+    setLateProjects((count) => count + 1)
     if (active()) return
     if (view() === "home" || view() === "new") void dataOf(projects.leaveWorkspace())
     else setActive(context)
@@ -141,6 +145,7 @@ export const createNavigation = (projects: VanteloProjects): Navigation => {
     serviceError,
     unsafe,
     setUnsafe,
+    lateProjects,
     navigate,
     openWorkspace,
     leaveToHome,

@@ -186,6 +186,7 @@ export const exampleCalibrationStates = (chinese = false) => {
     scope: { kind: "PAGE", pageId: second.id },
     instruction: "Say the result first",
     status,
+    ...(status === "RUNNING" && { updatedAt: new Date().toISOString() }),
     ...(status === "READY" && { summary: "commands:3;categories:text" }),
     pages: [
       {
@@ -199,6 +200,37 @@ export const exampleCalibrationStates = (chinese = false) => {
   const everySlide = Object.fromEntries(slides.map((_, index) => [index + 1, "PROPOSAL" as const]))
   return {
     quiet: {},
+    table: { page: 5 },
+    cards: { page: 6 },
+    picture: { page: 7 },
+    lastSlide: { page: 8 },
+    issueFound: {
+      page: 6,
+      workspace: {
+        readiness: { ...exampleReadiness("NOT_READY"), blockers: ["BLOCKING_ISSUES_PRESENT"], openErrorCount: 1 },
+        queue: [
+          {
+            id: "issue:contrast",
+            kind: "BLOCKING_ISSUE",
+            priority: 0,
+            pageId: slides[5]!.id,
+            title: "calibration.issue.contrast",
+            recommendedAction: "calibration.queue.issue.action",
+          },
+        ],
+        issues: [
+          {
+            id: "contrast",
+            evidenceId: idOf(600),
+            ruleId: "contrast",
+            pageId: slides[5]!.id,
+            severity: "error",
+            summaryKey: "calibration.issue.contrast",
+            accepted: false,
+          },
+        ],
+      },
+    },
     proposalRunning: {
       states: { 2: "PROPOSAL" },
       workspace: { ...notReady, proposal: pageProposal("RUNNING"), activity: localActivity("RUNNING", 1) },

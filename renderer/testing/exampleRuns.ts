@@ -44,10 +44,15 @@ const workspaceOf = (
   capabilities: { start: { available: true }, stop: { available: true } },
 })
 
-const stepOf = (step: QuickGenerationActivity["step"], completedPages: number, elapsed: number): Step => ({
+const stepOf = (
+  step: QuickGenerationActivity["step"],
+  completedPages: number,
+  elapsed: number,
+  totalPages = 8,
+): Step => ({
   step,
   completedPages,
-  totalPages: 8,
+  totalPages,
   startedAt: ago(elapsed),
   updatedAt: ago(3),
 })
@@ -64,6 +69,13 @@ const failure = (code: string) => ({
   class: "TRANSIENT" as const,
   messageKey: `workflow.failure.${code}`,
   resumeAction: "RETRY_STEP" as const,
+})
+const blocked = (code: string) => ({
+  workspace: workspaceOf(
+    "blocked",
+    "FAILED",
+    runOf("BLOCKED", { actions: { ...quiet, resume: true }, failure: failure(code) }),
+  ),
 })
 const thought = (phase: AgentThinkingEvent["phase"], since: number, rest: Partial<AgentThinkingEvent> = {}) => ({
   schemaVersion: 1 as const,
@@ -90,8 +102,24 @@ export const exampleRuns = (chinese = false) =>
       workspace: running(stepOf("export", 8, 312)),
       thinking: thought("tool", 2, { tool: "vantelo_export_pptx" }),
     },
+    long: {
+      workspace: running(stepOf("authoring", 13, 1205, 20)),
+      thinking: thought("tool", 1, { tool: "vantelo_save_page" }),
+    },
     waiting: { workspace: waiting(24), thinking: thought("session", 24) },
     slow: { workspace: waiting(140), thinking: thought("session", 140) },
+    retrying: {
+      workspace: workspaceOf(
+        "retry-wait",
+        "GENERATING",
+        runOf("RETRY_WAIT", {
+          actions: { ...quiet, cancel: true },
+          nextRetryAt: ago(-30),
+          failure: failure("MODEL_RATE_LIMITED"),
+        }),
+        { totalPages: 8 },
+      ),
+    },
     stopped: { workspace: workspaceOf("paused", "CANCELLED", runOf("CANCELLED")) },
     failed: {
       workspace: workspaceOf(
@@ -100,6 +128,8 @@ export const exampleRuns = (chinese = false) =>
         runOf("RETRYABLE_FAILED", { actions: { ...quiet, retry: true }, failure: failure("MODEL_NETWORK_ERROR") }),
       ),
     },
+    withoutRuntime: blocked("RUNTIME_UNAVAILABLE"),
+    withoutFiles: blocked("REQUIRED_ASSET_MISSING"),
     failedForGood: {
       workspace: workspaceOf(
         "ready",

@@ -1,4 +1,3 @@
-import "./withoutEval.ts"
 import type { UserTemplateStatus } from "@vantelo/contracts/userTemplateDraft"
 import { keepBrief } from "../pages/quick/storedBrief.ts"
 import { createExampleBridge, type ExampleWorld } from "./exampleBridge.ts"

@@ -51,7 +51,7 @@ export const en = {
   "shell.projects.deleted": "The project was deleted.",
   "shell.projects.openError": "The project couldn’t be opened. Please try again.",
   "shell.projects.removeError": "The project couldn’t be removed from the list. Please try again.",
-  "shell.projects.deleteError": "The project couldn’t be deleted. Nothing has changed.",
+  "shell.projects.deleteError": "The project couldn’t be deleted. It is unchanged; please try again.",
   "shell.projects.deleteConfirmTitle": "Delete this project?",
   "shell.projects.deleteConfirmDescription":
     "It leaves every list and can’t be opened again. PowerPoint files that you saved elsewhere stay.",

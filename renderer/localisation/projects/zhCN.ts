@@ -53,7 +53,7 @@ export const zhCN: Readonly<Record<keyof typeof en, string>> = {
   "shell.projects.deleted": "项目已删除。",
   "shell.projects.openError": "项目没有打开，请重试。",
   "shell.projects.removeError": "项目没有移除，请重试。",
-  "shell.projects.deleteError": "项目没有删除，内容保持原样。",
+  "shell.projects.deleteError": "项目没有删除，内容保持原样，请重试。",
   "shell.projects.deleteConfirmTitle": "删除这个项目？",
   "shell.projects.deleteConfirmDescription":
     "项目会从所有列表中移除，之后无法再打开。已另存的 PowerPoint 文件不受影响。",

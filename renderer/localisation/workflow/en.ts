@@ -5,7 +5,7 @@ export const WORKFLOW_FAILURE_MESSAGES_EN = {
   "workflow.failure.MODEL_NETWORK_ERROR":
     "The connection to the model service broke. Saved slides are not affected. Check your network, then retry this step.",
   "workflow.failure.MODEL_REFUSED":
-    "The model service turned the request down. Saved slides are not affected. Check the model, its address and its key in the settings, then retry this step.",
+    "The model service turned the request down, or no model is set up. Saved slides are not affected. Check the model, its address and its key in the settings, then retry this step.",
   "workflow.failure.SESSION_DISCONNECTED":
     "The model’s session ended before this step was finished. Saved slides are not affected. Retry this step.",
   "workflow.failure.MODEL_OUTPUT_INVALID":
@@ -32,6 +32,8 @@ export const WORKFLOW_FAILURE_MESSAGES_EN = {
     "Vantelo ran into an error of its own and stopped this step. Retry it; if it happens again, export the diagnostic logs.",
   "workflow.failure.CALIBRATION_PROPOSAL_FAILED":
     "The proposal for the whole deck did not finish. The current version is unchanged. Please retry.",
+  "workflow.failure.NATIVE_FILL_FAILED":
+    "The new content couldn’t be written into the slides. Your own file is unchanged. Please retry.",
 }
 
 export const en = WORKFLOW_FAILURE_MESSAGES_EN

@@ -4,7 +4,7 @@ export const WORKFLOW_FAILURE_MESSAGES_ZH_CN = {
   "workflow.failure.MODEL_RATE_LIMITED": "模型服务请求过于频繁，Vantelo 将有限次自动重试；已保存页面不受影响。",
   "workflow.failure.MODEL_NETWORK_ERROR": "模型服务连接中断，已保存页面不受影响。请检查网络后重试当前步骤。",
   "workflow.failure.MODEL_REFUSED":
-    "模型服务拒绝了请求，已保存页面不受影响。请在设置中检查模型、地址和密钥，然后重试当前步骤。",
+    "模型服务拒绝了请求，或尚未配置模型；已保存页面不受影响。请在设置中检查模型、地址和密钥，然后重试当前步骤。",
   "workflow.failure.SESSION_DISCONNECTED": "模型会话在完成当前步骤前结束，已保存页面不受影响。请重试当前步骤。",
   "workflow.failure.MODEL_OUTPUT_INVALID": "模型生成的页面数据在提交前被截断，尚未保存当前页。请重试当前步骤。",
   "workflow.failure.WORKFLOW_STALLED":
@@ -20,6 +20,7 @@ export const WORKFLOW_FAILURE_MESSAGES_ZH_CN = {
     "已安装模板缺少本页所需的规范或可复用构图，已保存页面不受影响。请检查模板后重试。",
   "workflow.failure.INTERNAL_ERROR": "Vantelo 遇到内部错误，已停止当前步骤。请重试；如问题持续，请导出诊断日志。",
   "workflow.failure.CALIBRATION_PROPOSAL_FAILED": "整稿调整方案未完成，当前版本未改变。请重试。",
+  "workflow.failure.NATIVE_FILL_FAILED": "新内容没有写入页面，你的原文件未受影响。请重试。",
 }
 
 export const zhCN: Readonly<Record<keyof typeof en, string>> = WORKFLOW_FAILURE_MESSAGES_ZH_CN

@@ -1,4 +1,5 @@
 import { Show } from "solid-js"
+import { Dynamic } from "@solidjs/web"
 import { Icon, type IconName } from "./Icon.tsx"
 
 interface EmptyStateProps {
@@ -12,6 +13,8 @@ interface EmptyStateProps {
   readonly error?: boolean | undefined
   /** The first thing that somebody sees: the message stands on a whole slide. */
   readonly opening?: boolean | undefined
+  /** Whether it is the whole page, which then has no other heading. */
+  readonly alone?: boolean | undefined
 }
 
 /** An empty slide that says why nothing is here, and the way on. */
@@ -28,7 +31,9 @@ export function EmptyState(props: EmptyStateProps) {
       <Show when={props.eyebrow}>
         <p class="empty__eyebrow">{props.eyebrow}</p>
       </Show>
-      <h2 class="empty__title">{props.title}</h2>
+      <Dynamic component={props.alone ? "h1" : "h2"} class="empty__title">
+        {props.title}
+      </Dynamic>
       <p>{props.description}</p>
       <Show when={props.note}>
         <p>{props.note}</p>

@@ -10,6 +10,8 @@ export interface ProjectCenterProps {
   readonly t: VanteloTranslator
   readonly projects: VanteloProjects
   readonly initialScope: ProjectScope
+  /** Another number means that projects have changed, and asks for the list anew. */
+  readonly revision?: number
   readonly onOpen: (context: VanteloProjectContext) => void
   readonly onCreate: () => void
 }

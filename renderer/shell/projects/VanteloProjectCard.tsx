@@ -33,7 +33,9 @@ export function VanteloProjectCard(props: ProjectCardProps) {
       >
         <span class="project__cover">
           <Icon name={WORKFLOW_ICONS[props.project.workflowType]} />
-          <strong class="project__name">{props.project.name}</strong>
+          <strong class="project__name" title={props.project.name}>
+            {props.project.name}
+          </strong>
           <span class="project__workflow">{props.t(look().workflowKey)}</span>
         </span>
         <span class="project__facts">

@@ -1,4 +1,4 @@
-import { createMemo, createSignal, untrack } from "solid-js"
+import { createEffect, createMemo, createSignal, untrack } from "solid-js"
 import type { VanteloProjectContext, VanteloProjectSummary } from "@vantelo/contracts/projectChannels"
 import type { VanteloProjects } from "../../bridge/VanteloBridge.ts"
 import { dataOf } from "../../pages/shared/answers.ts"
@@ -11,6 +11,7 @@ export type ProjectAction = "open" | "remove" | "delete"
 interface ProjectListOptions {
   readonly projects: VanteloProjects
   readonly initialScope: ProjectScope
+  readonly revision?: number
   readonly onOpen: (context: VanteloProjectContext) => void
 }
 
@@ -28,6 +29,11 @@ export const createProjectList = (props: ProjectListOptions) => {
   const load = (asked: ProjectScope): Promise<ProjectListAnswer> =>
     (asked === "recent" ? props.projects.listRecentProjects() : props.projects.list()).catch(() => failure)
   const list = createLoader(load, scope)
+  createEffect(
+    () => props.revision,
+    () => void list.reload(),
+    { defer: true },
+  )
   const state = createMemo(() => {
     const answer = list.value()
     // After a failure there is no list to keep on screen while the next try runs.

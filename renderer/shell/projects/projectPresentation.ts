@@ -68,16 +68,4 @@ export const resolveVanteloProjectPresentation = (
 /** Whether somebody is at work on the project right now. */
 export const isProjectRunning = (status: ProjectStatus): boolean => states[status] === active
 
-const isSameDay = (a: Date, b: Date) => a.toDateString() === b.toDateString()
-
-/** The time for today, day and time for this year, the date for all before. */
-export const formatProjectUpdatedAt = (updatedAt: string, locale: string): string => {
-  const [date, now] = [new Date(updatedAt), new Date()]
-  const time = { hour: "2-digit", minute: "2-digit", hourCycle: "h23" } as const
-  const day = { day: "numeric", month: "short" } as const
-  const formatOf = () => {
-    if (isSameDay(date, now)) return time
-    return date.getFullYear() === now.getFullYear() ? { ...day, ...time } : ({ ...day, year: "numeric" } as const)
-  }
-  return new Intl.DateTimeFormat(locale, formatOf()).format(date)
-}
+export { formatMoment as formatProjectUpdatedAt } from "../../pages/shared/times.ts"
