@@ -1,27 +1,37 @@
 /**
- * The application's first code: its start, step by step. What shows the windows and the engine take longest, so they
- * start before everything else has even loaded.
+ * The application's start, step by step. What shows the windows takes longest, so it starts before everything else has
+ * even loaded; the engine is next.
  */
 import { startupMetrics } from "./app/startupMetrics.ts"
 import { beforeQuitting, registerApplicationEvents } from "./app/applicationEvents.ts"
 import { createEngine, type Engine } from "./app/engineServer.ts"
 import { openApplication, type OpenedApplication } from "./app/openApplication.ts"
 import type { EnginePreparation } from "./app/prepareEngine.ts"
-import { tidyStoreFiles } from "./app/tidyStoreFiles.ts"
 import { preferAppEnv } from "./shell/environment/preferAppEnv.ts"
 import { startNetLog } from "./shell/logs/networkLog.ts"
-import { useSystemNetwork } from "./shell/sidecar/networkAccess.ts"
 import type { Logger } from "./shell/logs/runLog.ts"
+import { trustSystemCertificates, useSystemProxy } from "./shell/sidecar/networkAccess.ts"
 import { freePort } from "./shell/system/freePort.ts"
+import { registerRendererProtocol } from "./shell/windows/pages/rendererProtocol.ts"
 
-const start = async ({ host, logger, userData }: OpenedApplication) => {
-  const sparePort = await freePort()
-  // Starts side by side with the login shell, and the engine with both. Nothing may wait until all three are under way.
+/** Opens Vantelo. `build` brings up to date what it runs on, while its browser starts. */
+export const openVantelo = async (build: () => Promise<void> = async () => {}): Promise<void> => {
+  let opened: OpenedApplication | undefined
+  try {
+    opened = openApplication()
+    if (opened.host.app.requestSingleInstanceLock()) await start(opened, build)
+    else opened.host.app.quit()
+  } catch (error) {
+    await giveUp(error, opened)
+  }
+}
+
+const start = async ({ host, logger, userData }: OpenedApplication, build: () => Promise<void>) => {
   const ready = host.app.start()
-  preferAppEnv(userData)
   registerApplicationEvents(host)
-  useSystemNetwork(logger)
-  const prepared = import("./app/prepareEngine.ts").then(({ prepareEngine }) => prepareEngine(logger))
+  const sparePort = await freePort()
+  const built = build()
+  const prepared = prepare(logger, userData, built)
   const engine = createEngine({
     logger,
     sparePort,
@@ -35,29 +45,47 @@ const start = async ({ host, logger, userData }: OpenedApplication) => {
     // One that could not open has nothing to close, and has said so.
     await (await product.catch(() => undefined))?.close()
   })
-  const engineStarted = engine.start()
-  // The rest loads while the engine starts. Whoever needs it hears if something fails.
+  const engineStarted = engine.start().then(() => startupMetrics.mark("server-ready"))
   const product = openProduct(logger, engine, prepared)
-  const windows = prepared.then(() => Promise.all([import("./app/servePages.ts"), import("./app/openMainWindows.ts")]))
-  for (const loading of [product, windows]) loading.catch(() => {})
+  // Whoever needs it hears if something fails.
+  for (const loading of [ready, built, prepared, product]) loading.catch(() => {})
+
+  const answering = Promise.withResolvers<void>()
+  registerRendererProtocol(answering.promise)
+  await built
+  const windows = import("./app/openMainWindows.ts").then(({ openMainWindows }) => openMainWindows())
+  windows.catch(() => {})
   await ready
   startupMetrics.mark("main-ready")
-
-  await tidyStoreFiles(logger)
-  const [{ servePages }, { openMainWindows }] = await windows
-  servePages(engine, (await prepared).modelSettings)
+  void startNetLog().catch((error: unknown) => logger.warn("failed to start net log", { error }))
   const { start: startWork } = await product
-  await startNetLog().catch((error: unknown) => logger.warn("failed to start net log", { error }))
+  answering.resolve()
+  await windows
+
+  // From here on nobody waits for the first page.
+  trustSystemCertificates(logger)
   await engineStarted
-  startupMetrics.mark("server-ready")
   if (isQuitting()) return
   void startWork().catch((error: unknown) => logger.warn("Vantelo workflow startup reconcile failed", { error }))
-  await openMainWindows()
 }
 
+const prepare = async (logger: Logger, userData: string, built: Promise<void>): Promise<EnginePreparation> => {
+  await Promise.all([built, preferAppEnv(userData)])
+  useSystemProxy(logger)
+  return (await import("./app/prepareEngine.ts")).prepareEngine(logger)
+}
+
+/** With all that pages may ask for. */
 const openProduct = async (logger: Logger, engine: Engine, preparation: Promise<EnginePreparation>) => {
   const prepared = await preparation
-  return (await import("./app/openProduct.ts")).openProduct(logger, engine, prepared)
+  const [{ openProduct: open }, { servePages }, { tidyStoreFiles }] = await Promise.all([
+    import("./app/openProduct.ts"),
+    import("./app/servePages.ts"),
+    import("./app/tidyStoreFiles.ts"),
+  ])
+  await tidyStoreFiles(logger)
+  servePages(engine, prepared.modelSettings)
+  return open(logger, engine, prepared)
 }
 
 const giveUp = async (error: unknown, opened?: OpenedApplication) => {
@@ -66,13 +94,4 @@ const giveUp = async (error: unknown, opened?: OpenedApplication) => {
   await (await import("./app/startFailure.ts")).tellStartFailure(error)
   if (opened) opened.host.app.quit()
   else process.exit()
-}
-
-let opened: OpenedApplication | undefined
-try {
-  opened = openApplication()
-  if (opened.host.app.requestSingleInstanceLock()) await start(opened)
-  else opened.host.app.quit()
-} catch (error) {
-  await giveUp(error, opened)
 }

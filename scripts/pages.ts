@@ -1,4 +1,4 @@
-import { globSync, statSync } from "node:fs"
+import { readdirSync, statSync } from "node:fs"
 import { join } from "node:path"
 import { pathToFileURL } from "node:url"
 import { oneAtATime } from "./oneAtATime.ts"
@@ -6,29 +6,51 @@ import { root, run } from "./step.ts"
 
 const changed = (file: string) => statSync(join(root, file), { throwIfNoEntry: false })?.mtimeMs ?? 0
 
-const newest = (pattern: string) =>
-  globSync(pattern, { cwd: root, exclude: ["**/node_modules", "**/dist"] })
-    .map(changed)
+const isNoSource = (name: string) => name === "node_modules" || name === "dist" || /\.test\.tsx?$/.test(name)
+
+/** When the newest source below the folder was changed. Each start asks, so it has to be quick. */
+const newest = (folder: string): number =>
+  readdirSync(join(root, folder), { withFileTypes: true })
+    .filter(({ name }) => !isNoSource(name))
+    .map((entry) => (entry.isDirectory() ? newest : changed)(`${folder}/${entry.name}`))
     .reduce((one, other) => Math.max(one, other), 0)
 
 interface Build {
   readonly folder: string
   readonly result: string
+  /** Where Vite reads how to build it, unless that stands in the folder. */
+  readonly config?: string
+  /** Folders beside its own and the contracts that it takes something from. */
+  readonly others?: readonly string[]
 }
 
 const pages: Build = { folder: "renderer", result: "renderer/dist/index.html" }
 const bridge: Build = { folder: "desktop/app/bridge", result: "desktop/dist/bridge.js" }
-const engine: Build = { folder: "engine", result: "engine/dist/engine.js" }
+const bundles = "scripts/bundles"
+const engine: Build = {
+  folder: "engine",
+  result: "engine/dist/engine.js",
+  config: `${bundles}/engine.ts`,
+  others: [bundles],
+}
+const desktop: Build = {
+  folder: "desktop",
+  result: "desktop/dist/main.js",
+  config: `${bundles}/desktop.ts`,
+  others: [bundles, "engine/client"],
+}
 
-const isCurrent = ({ folder, result }: Build) =>
-  changed(result) > Math.max(newest(`${folder}/**/*`), newest("contracts/*.ts"), changed("package-lock.json"))
+const isCurrent = ({ folder, result, others = [] }: Build) => {
+  const built = changed(result)
+  return built > changed("package-lock.json") && ["contracts", ...others, folder].every((each) => built > newest(each))
+}
 
 /** Builds what is older than its sources. */
 const build = async (wanted: Build) => {
   if (isCurrent(wanted)) return
-  const { folder, result } = wanted
+  const { folder, result, config } = wanted
   // In a process of its own: the build marks its environment as that of a production run.
-  const command = ["vite", "build", folder, "--logLevel", "warn"] as const
+  const command = ["vite", "build", folder, "--logLevel", "warn", ...(config ? ["--config", config] : [])] as const
   // Another start may have built it meanwhile.
   const built = await oneAtATime(folder, async () => isCurrent(wanted) || run({ name: folder, command }))
   if (!built) throw new Error(`Vantelo needs ${result}, which could not be built`)
@@ -44,4 +66,10 @@ export const buildPages = async () => void (await Promise.all([build(pages), bui
 export const buildEngine = async () => {
   await build(engine)
   process.env["VANTELO_ENGINE"] = pathToFileURL(join(root, engine.result)).href
+}
+
+/** The main process, loaded as one file for the same reason. */
+export const loadDesktop = async () => {
+  await build(desktop)
+  return (await import(pathToFileURL(join(root, desktop.result)).href)) as typeof import("../desktop/main.ts")
 }

@@ -1,7 +1,7 @@
-/** Opens Vantelo, after building what its window needs. */
-import { prepareRun } from "./prepareRun.ts"
+/** Opens Vantelo, and builds what it needs. */
+import { cacheCompiled, prepareRun } from "./prepareRun.ts"
 
-await prepareRun()
-const { buildEngine, buildPages } = await import("./pages.ts")
-await Promise.all([buildEngine(), buildPages()])
-await import("../desktop/main.ts")
+cacheCompiled()
+const { buildEngine, buildPages, loadDesktop } = await import("./pages.ts")
+const { openVantelo } = await loadDesktop()
+await openVantelo(async () => void (await Promise.all([prepareRun(), buildEngine(), buildPages()])))

@@ -26,16 +26,20 @@ const openPort = (): ParentPort => {
   }
 }
 
-/** A busy event loop would not notice the broken line, so a thread beside it watches the parent too. */
+/**
+ * A busy event loop would not notice the broken line, so a thread beside it watches the parent too. It leaves some
+ * seconds to the loop, which also finds the programs that have left the group.
+ */
 const endWithParent = () => {
   const watch = `
     const parent = ${process.ppid}
     const end = () => {
       try { process.kill(-process.pid, "SIGKILL") } catch { process.kill(process.pid, "SIGKILL") }
     }
-    setInterval(() => {
-      try { process.kill(parent, 0) } catch { end() }
-      if (process.ppid !== parent) end()
-    }, 2000)`
+    const isThere = () => {
+      try { return process.kill(parent, 0) && process.ppid === parent } catch { return false }
+    }
+    let missed = 0
+    setInterval(() => { if (!isThere() && ++missed > 2) end() }, 2000)`
   new Worker(watch, { eval: true, env: {}, execArgv: [], stdin: false }).unref()
 }

@@ -20,7 +20,8 @@ export const forkUtility = (
   const child = fork(script, [], {
     env: { ...env },
     cwd: folder,
-    execArgv: [],
+    // It trusts what the system trusts, such as the certificate of a company's proxy.
+    execArgv: ["--use-system-ca"],
     detached: ownProcessGroup,
     serialization: "advanced",
     stdio: ["ignore", "pipe", "pipe", "ipc"],

@@ -40,23 +40,23 @@ const shellIn = (folder: string, script: string) => {
   return path
 }
 
-const load = (shell: string, timeout?: number) => {
+const load = async (shell: string, timeout?: number) => {
   const lines: string[] = []
   const printed = vi.spyOn(console, "log").mockReturnValue()
-  const environment = loadShellEnv(shell, { log: (message) => void lines.push(message) }, timeout)
+  const environment = await loadShellEnv(shell, { log: (message) => void lines.push(message) }, timeout)
   return { environment, lines, printed: printed.mock.calls.flat() }
 }
 
-it("a shell that fails as an interactive one is asked once more as a login shell", () => {
+it("a shell that fails as an interactive one is asked once more as a login shell", async () => {
   using folder = temporaryFolder()
   const shell = shellIn(folder.path, `[ "$1" = -l ] && printf 'MODE=%s\\0' "$1"`)
-  expect(load(shell)).toEqual({
+  expect(await load(shell)).toEqual({
     environment: { MODE: "-l" },
     lines: ["[server] Loaded shell environment with -l (1 vars)"],
     printed: [`[server] Shell env probe exited with non-zero status for ${shell} -il`],
   })
   const silent = shellIn(folder.path, "exit 0")
-  expect(load(silent)).toMatchObject({
+  expect(await load(silent)).toMatchObject({
     environment: undefined,
     lines: [`[server] Falling back to app environment: ${silent}`],
   })
@@ -66,7 +66,7 @@ it("a shell that hangs is given up after a while, with what it hangs in, though 
   using folder = temporaryFolder()
   const hang = `sh -c 'sleep 20; : ${folder.path}'`
   const shell = shellIn(folder.path, `trap '' TERM HUP INT\necho "$1" >> ${folder.path}/asked\n${hang}`)
-  expect(load(shell, 500).lines).toEqual([`[server] Interactive shell env probe timed out: ${shell}`])
+  expect((await load(shell, 500)).lines).toEqual([`[server] Interactive shell env probe timed out: ${shell}`])
   expect(readFileSync(join(folder.path, "asked"), "utf8")).toBe("-il\n")
   await expect.poll(() => processesWith(folder.path)).toEqual([])
 }, 10_000)
@@ -74,7 +74,7 @@ it("a shell that hangs is given up after a while, with what it hangs in, though 
 it.each([
   ["/my/state", "/my/state"],
   [undefined, "/user/data"],
-])("the engine gets the shell's variables, but keeps its state in %j's place", (own, expected) => {
+])("the engine gets the shell's variables, but keeps its state in %j's place", async (own, expected) => {
   using folder = temporaryFolder()
   const shell = shellIn(
     folder.path,
@@ -84,7 +84,7 @@ it.each([
   const set = { TESSARET_EXPERIMENTAL_ICON_DISCOVERY: undefined, TESSARET_EXPERIMENTAL_FILEWATCHER: undefined }
   for (const [name, value] of Object.entries({ ...stubbed, ...set })) vi.stubEnv(name, value)
   vi.spyOn(console, "log").mockReturnValue()
-  expect(preferAppEnv("/user/data")).toMatchObject({ VANTELO_PROBE: "1" })
+  expect(await preferAppEnv("/user/data")).toMatchObject({ VANTELO_PROBE: "1" })
   expect(process.env).toMatchObject({
     VANTELO_PROBE: "1",
     XDG_STATE_HOME: expected,

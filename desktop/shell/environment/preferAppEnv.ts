@@ -7,10 +7,10 @@ import { getUserShell } from "./userShell.ts"
  * Gives this process, and so the engine that it starts, the environment that the user has in a terminal. Answers the
  * variables that came from there, if any did.
  */
-export const preferAppEnv = (userDataPath: string): Environment | undefined => {
+export const preferAppEnv = async (userDataPath: string): Promise<Environment | undefined> => {
   const ownStateHome = process.env["XDG_STATE_HOME"]
   const shellEnvironment =
-    process.platform === "win32" ? undefined : loadShellEnv(getUserShell(), getLogger() ?? console)
+    process.platform === "win32" ? undefined : await loadShellEnv(getUserShell(), getLogger() ?? console)
   Object.assign(process.env, shellEnvironment, {
     TESSARET_EXPERIMENTAL_ICON_DISCOVERY: "true",
     TESSARET_EXPERIMENTAL_FILEWATCHER: "true",

@@ -1,4 +1,5 @@
-import { spawnSync, type SpawnSyncOptions } from "node:child_process"
+import { once } from "node:events"
+import { spawn, type SpawnOptionsWithStdioTuple, type StdioNull, type StdioPipe } from "node:child_process"
 import { endProcessGroup } from "../../process/processTree.ts"
 
 export type Environment = Readonly<Record<string, string>>
@@ -11,10 +12,8 @@ export type ProbeResult =
 /** How long a shell may take to start. */
 export const TIMEOUT = 5_000
 
-const options: SpawnSyncOptions & { readonly detached: boolean } = {
+const options: SpawnOptionsWithStdioTuple<StdioNull, StdioPipe, StdioNull> = {
   stdio: ["ignore", "pipe", "ignore"],
-  // Interactive shells ignore the usual signal.
-  killSignal: "SIGKILL",
   // Without a session of its own, the shell would take over the terminal that the application was started from. It also
   // leads a group then, which can be ended as a whole.
   detached: true,
@@ -22,16 +21,27 @@ const options: SpawnSyncOptions & { readonly detached: boolean } = {
 }
 
 /** Asks a shell for its environment, started as an interactive login shell or as a plain login shell. */
-export const probe = (shell: string, mode: "-il" | "-l", timeout = TIMEOUT): ProbeResult => {
-  const { error, pid, status, stdout } = spawnSync(shell, [mode, "-c", "env -0"], { ...options, timeout })
-  if ((error as NodeJS.ErrnoException | undefined)?.code === "ETIMEDOUT") {
-    // What a shell hangs in is most often a program that it started.
-    endProcessGroup(pid)
+export const probe = async (shell: string, mode: "-il" | "-l", timeout = TIMEOUT): Promise<ProbeResult> => {
+  const child = spawn(shell, [mode, "-c", "env -0"], options)
+  // Not by its process alone: what a shell hangs in is most often a program that it started.
+  const end = () => endProcessGroup(child.pid!)
+  process.once("exit", end)
+  const output: Buffer[] = []
+  child.stdout.on("data", (chunk: Buffer) => output.push(chunk))
+  const patience = AbortSignal.timeout(timeout)
+  try {
+    const [status] = await once(child, "close", { signal: patience })
+    if (status !== 0) return unavailable(`exited with non-zero status for ${shell} ${mode}`)
+  } catch (error) {
+    if (!patience.aborted) return unavailable(`failed for ${shell} ${mode}: ${(error as Error).message}`)
+    end()
+    // A program that has left the group may still hold it.
+    child.stdout.destroy()
     return { type: "Timeout" }
+  } finally {
+    process.off("exit", end)
   }
-  if (error) return unavailable(`failed for ${shell} ${mode}: ${error.message}`)
-  if (status !== 0) return unavailable(`exited with non-zero status for ${shell} ${mode}`)
-  const value = parseShellEnv(Buffer.from(stdout))
+  const value = parseShellEnv(Buffer.concat(output))
   if (Object.keys(value).length === 0) return unavailable(`returned empty env for ${shell} ${mode}`)
   return { type: "Loaded", value }
 }

@@ -1,3 +1,4 @@
+import { get } from "node:http"
 import { basicAuthorization, ENGINE_USERNAME } from "./basicAuthorization.ts"
 
 const patience = 3_000
@@ -13,14 +14,14 @@ export const checkHealth = async (url: string, password: string | undefined): Pr
   return false
 }
 
-const succeeds = async (url: URL, headers: Record<string, string> | undefined) => {
-  try {
-    const request = { ...(headers && { headers }), redirect: "manual", signal: AbortSignal.timeout(patience) } as const
-    const response = await fetch(url, request)
-    // Nobody reads the body, which would keep the connection.
-    void response.body?.cancel().catch(() => undefined)
-    return response.ok
-  } catch {
-    return false
-  }
-}
+/** Without `fetch`, which takes longer to load than the rest of the main process, just when the first page comes. */
+const succeeds = (url: URL, headers: Record<string, string> | undefined) =>
+  new Promise<boolean>((resolve) => {
+    const request = get(url, { ...(headers && { headers }), signal: AbortSignal.timeout(patience) }, (response) => {
+      const { statusCode = 0 } = response
+      // Nobody reads the body, which would keep the connection.
+      response.destroy()
+      resolve(statusCode >= 200 && statusCode < 300)
+    })
+    request.on("error", () => resolve(false))
+  })

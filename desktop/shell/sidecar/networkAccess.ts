@@ -1,12 +1,9 @@
 /** How the application's processes reach the network: by the system's proxy and certificates, and themselves directly. */
-import { setGlobalProxyFromEnv } from "node:http"
-import { getCACertificates, setDefaultCACertificates } from "node:tls"
 import type { Logger } from "../logs/runLog.ts"
 
 /** What a process does before its first request, once its environment is complete. */
-export const useSystemNetwork = (logger: Pick<Logger, "warn">): void => {
+export const useSystemProxy = (logger: Pick<Logger, "warn">): void => {
   ensureLoopbackNoProxy()
-  trustSystemCertificates(logger)
   useEnvProxy(logger)
 }
 
@@ -34,15 +31,20 @@ const withLoopbackHosts = (list = "") => {
 /** Has every request of this process go through the proxy that its environment names. */
 export const useEnvProxy = (logger: Pick<Logger, "warn">): void => {
   try {
-    setGlobalProxyFromEnv()
+    // Importing it would load a second HTTP client too, which takes longer than the rest of the start.
+    process.getBuiltinModule("node:http").setGlobalProxyFromEnv()
   } catch (error) {
     logger.warn("failed to load proxy environment", { error })
   }
 }
 
-/** Trusts what the operating system trusts, such as the certificate of a company's proxy. */
+/**
+ * Trusts what the operating system trusts, such as the certificate of a company's proxy. Reading all that takes a tenth
+ * of a second. A process that this one forks gets them by an option of Node's instead, when it first needs them.
+ */
 export const trustSystemCertificates = (logger: Pick<Logger, "warn">): void => {
   try {
+    const { getCACertificates, setDefaultCACertificates } = process.getBuiltinModule("node:tls")
     setDefaultCACertificates([...new Set([...getCACertificates("default"), ...getCACertificates("system")])])
   } catch (error) {
     logger.warn("failed to load system certificates", { error })

@@ -6,7 +6,7 @@ import { parentPort } from "../../host/parentPort.ts"
 import { ENGINE_USERNAME } from "./basicAuthorization.ts"
 import { PAGE_ORIGIN } from "./createSidecarEnv.ts"
 import type { EngineServer, Listener } from "./EngineServer.ts"
-import { useSystemNetwork } from "./networkAccess.ts"
+import { useSystemProxy } from "./networkAccess.ts"
 import { serializeError } from "./SerializedError.ts"
 import { parseCommand, type SidecarReport, type StartCommand } from "./sidecarMessages.ts"
 
@@ -26,7 +26,7 @@ const start = async ({ hostname, port, password, userDataPath }: StartCommand) =
     process.env["TESSARET_SERVER_USERNAME"] = ENGINE_USERNAME
     process.env["TESSARET_SERVER_PASSWORD"] = password
     process.env["XDG_STATE_HOME"] ||= userDataPath
-    useSystemNetwork(console)
+    useSystemProxy(console)
     const server = await loadServer()
     const cors = [process.env[PAGE_ORIGIN] ?? "qz://renderer"]
     listener = await server.listen({ hostname, port, username: ENGINE_USERNAME, password, cors })

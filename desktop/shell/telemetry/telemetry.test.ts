@@ -72,7 +72,7 @@ it("a full file moves on, and the oldest of four disappears", () => {
   expect(eventsIn(folder.path, "events.3.jsonl")).toEqual(["events.2"])
 })
 
-it("the start is timed from mark to mark, and told once", () => {
+it("the start is timed from mark to mark, and told once, with what ends later", () => {
   const records: object[] = []
   const times = [100, 130, 180, 200, 999]
   const metrics = createStartupMetrics({
@@ -84,10 +84,12 @@ it("the start is timed from mark to mark, and told once", () => {
   metrics.mark("renderer-ready")
   metrics.emit()
   metrics.emit()
+  metrics.mark("server-ready")
   expect(records).toEqual([
     { operation: "app.startup.segment", stage: "main-ready", durationMs: 30, result: "success" },
     { operation: "app.startup.segment", stage: "renderer-ready", durationMs: 50, result: "success" },
     { operation: "app.startup", durationMs: 100, result: "success" },
+    { operation: "app.startup.segment", stage: "server-ready", durationMs: 819, result: "success" },
   ])
 })
 

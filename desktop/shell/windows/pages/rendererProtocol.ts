@@ -6,8 +6,12 @@ import { developmentServer, fetchFresh } from "./developmentServer.ts"
 import { pagePolicies } from "./pagePolicies.ts"
 import { readPageFile } from "./readPageFile.ts"
 
-/** From here on, windows find the pages at their address. */
-export const registerRendererProtocol = (): void => application().host.pages.serve((request) => answerPage(request))
+/** From here on, windows find the pages at their address, once the application is `ready` to answer them. */
+export const registerRendererProtocol = (ready: Promise<unknown>): void =>
+  application().host.pages.serve(async (request) => {
+    await ready
+    return answerPage(request)
+  })
 
 /** Answers a request with one of the files below the root, and never with any other. */
 export const answerPage = async (request: Request, root = rendererRoot): Promise<Response> => {

@@ -1,5 +1,5 @@
 import { defineConfig, type Plugin } from "vite"
-import { oneFile } from "../scripts/oneFile.ts"
+import { oneFile } from "./oneFile.ts"
 
 /** Loaded from their packages when they are needed: these bring programs of their own, or few users ever need them. */
 const external = [
@@ -30,5 +30,5 @@ const ownPackages: Plugin = {
 }
 
 export default defineConfig(
-  oneFile({ root: import.meta.dirname, input: "index.ts", name: "engine", external, plugins: [ownPackages] }),
+  oneFile({ room: "engine", input: "index.ts", name: "engine", external, plugins: [ownPackages] }),
 )
