@@ -1,0 +1,94 @@
+import { readFileSync, renameSync, writeFileSync } from "node:fs"
+import { join, relative, sep } from "node:path"
+import type { Plugin, UserConfig } from "vite"
+import { root as projectRoot } from "../step.ts"
+
+export interface OneFileOptions {
+  /** The folder whose modules they are. */
+  readonly room: string
+  readonly input: string
+  /** Of the file in `dist/`. */
+  readonly name: string
+  /** Packages that stay outside. */
+  readonly external: readonly (string | RegExp)[]
+  readonly plugins?: readonly Plugin[]
+}
+
+/** Has Vite make one file of a room's modules, which Node loads several times faster than hundreds. */
+export const oneFile = ({ room, input, name, external, plugins = [] }: OneFileOptions): UserConfig => {
+  const root = join(projectRoot, room)
+  const outDir = join(root, "dist")
+  const unfinished = `${name}.${process.pid}.js`
+  return {
+    root,
+    publicDir: false,
+    plugins: [...plugins, ownAddresses(outDir), replaceAtOnce(join(outDir, unfinished), join(outDir, `${name}.js`))],
+    resolve: { mainFields: ["module", "main"] },
+    ssr: { noExternal: true, target: "node" },
+    build: {
+      ssr: true,
+      target: "node24",
+      outDir,
+      emptyOutDir: false,
+      rolldownOptions: {
+        input,
+        external: [...external],
+        // Names stay, for the stacks in the log.
+        output: {
+          entryFileNames: unfinished,
+          codeSplitting: false,
+          minify: { compress: false, mangle: false, codegen: { removeWhitespace: true } },
+        },
+        checks: { ineffectiveDynamicImport: false },
+      },
+    },
+  }
+}
+
+/** Modules that look for files beside them still find these. */
+const ownAddresses = (outDir: string): Plugin => ({
+  name: "own-addresses",
+  transform: {
+    filter: { id: { include: /\.ts$/, exclude: /\/node_modules\// }, code: "import.meta." },
+    handler(code, id) {
+      const path = relative(outDir, id).split(sep).join("/")
+      const address = `new URL(${JSON.stringify(path)}, import.meta.url)`
+      return {
+        code: code.replaceAll(/import\.meta\.(url|dirname|filename)\b/g, (_, part: Part) => parts[part](address)),
+      }
+    },
+  },
+})
+
+type Part = keyof typeof parts
+
+const toPath = `process.getBuiltinModule("node:url").fileURLToPath`
+
+const parts = {
+  url: (address: string) => `${address}.href`,
+  filename: (address: string) => `${toPath}(${address})`,
+  dirname: (address: string) => `${toPath}(new URL(".", ${address}))`,
+}
+
+/** A process that starts meanwhile loads the old file or the new one, never a part. */
+const replaceAtOnce = (unfinished: string, finished: string): Plugin => ({
+  name: "replace-at-once",
+  closeBundle() {
+    writeFileSync(unfinished, inAscii(withLightHttp(readFileSync(unfinished, "utf8"))))
+    renameSync(unfinished, finished)
+  },
+})
+
+/** Whoever imports Node's HTTP module by its names loads a second client with it, which takes longer than all the rest. */
+const withLightHttp = (code: string) =>
+  code.replaceAll(
+    /\bimport\s*\{([^}]*)\}\s*from\s*"node:http"/g,
+    (_, names: string) => `const {${names.replaceAll(" as ", ": ")}} = process.getBuiltinModule("node:http")`,
+  )
+
+/** A single other character would double the memory of the text, and the time to read it. */
+const inAscii = (code: string) =>
+  code.replaceAll(/\\[\0-\x7f]|\\?[^\0-\x7f]/g, (found) => {
+    const sign = found.charCodeAt(found.length - 1)
+    return sign < 128 ? found : `\\u${sign.toString(16).padStart(4, "0")}`
+  })
