@@ -1,5 +1,5 @@
 import type { UserTemplateStatus } from "@vantelo/contracts/userTemplateDraft"
-import { keepBrief } from "../pages/quick/storedBrief.ts"
+import { keepWish } from "../pages/quick/storedBrief.ts"
 import { createExampleBridge, type ExampleWorld } from "./exampleBridge.ts"
 import { exampleDraft } from "./exampleDraft.ts"
 import { exampleCalibrationStates } from "./exampleCalibrationStates.ts"
@@ -53,5 +53,5 @@ for (const path of request.failing ?? []) replace(path, () => Promise.reject(new
 for (const path of request.silent ?? []) replace(path, () => new Promise(() => {}))
 
 Object.assign(window, { api })
-if (request.brief && api.world.active) await keepBrief(api.world.active.projectId, request.brief)
+if (request.brief && api.world.active) await keepWish(api.world.active.projectId, "brief", request.brief)
 await import("../shell/main.tsx")

@@ -56,16 +56,19 @@ it("starts a deck from a brief, once, and stops it", async () => {
   expect(api.vanteloWorkspaces.stopQuickGeneration).toHaveBeenCalledOnce()
 })
 
-it("keeps the brief of each project until it is emptied", async () => {
+it("keeps the brief and the number of slides of each project until they are emptied", async () => {
   const texts = new Map()
   open(undefined, "project-00", texts)
   await brief()
+  const slides = () => screen.getByLabelText<HTMLInputElement>(t("quickGenerate.pageCount.label")).value
   await enter(t("quickGenerate.prompt.label"), "Tides")
+  await enter(t("quickGenerate.pageCount.label"), 7)
   open(undefined, "project-01", texts)
-  expect((await brief()).value).toBe("")
+  expect([(await brief()).value, slides()]).toEqual(["", "3"])
   open(undefined, "project-00", texts)
-  expect((await brief()).value).toBe("Tides")
+  expect([(await brief()).value, slides()]).toEqual(["Tides", "7"])
   await enter(t("quickGenerate.prompt.label"), "")
+  await enter(t("quickGenerate.pageCount.label"), "")
   expect(texts.size).toBe(0)
 })
 

@@ -21,7 +21,7 @@ import {
   shownWorkflow,
   validateQuickGenerateInput,
 } from "./quickGeneration.ts"
-import { keepBrief, readBrief } from "./storedBrief.ts"
+import { type DeckWish, keepWish, readWish } from "./storedBrief.ts"
 
 interface QuickGeneratePageProps {
   readonly projectId: string
@@ -43,7 +43,7 @@ export function QuickGeneratePage(props: QuickGeneratePageProps) {
     () => untrack(() => props.service.load(props.projectId)),
     () => props.projectId,
   )
-  const brief = createLoader(readBrief, () => props.projectId)
+  const wish = createLoader(readWish, () => props.projectId)
   const running = () => {
     const current = workspace.value()
     return current !== undefined && isQuickGenerationActive(current)
@@ -63,17 +63,14 @@ export function QuickGeneratePage(props: QuickGeneratePageProps) {
   return (
     <div class="page quick" data-view={viewOf(workspace.value())}>
       <PageHead title={props.t("quickGenerate.title")} description={props.t("quickGenerate.subtitle")} />
-      <Show
-        when={brief.value() !== undefined && workspace.value()}
-        fallback={<NotLoaded workspace={workspace} t={props.t} />}
-      >
+      <Show when={wish.value() && workspace.value()} fallback={<NotLoaded workspace={workspace} t={props.t} />}>
         {(current) => (
           <GenerationForm
             {...props}
             workspace={current()}
             outdated={outdated()}
             loader={workspace}
-            brief={brief.value() ?? ""}
+            wish={wish.value()!}
           />
         )}
       </Show>
@@ -94,12 +91,14 @@ interface GenerationFormProps extends QuickGeneratePageProps {
   readonly outdated: boolean
   readonly loader: Loader<QuickGenerationWorkspace>
   /** As it was when the page opened. */
-  readonly brief: string
+  readonly wish: DeckWish
 }
 
 function GenerationForm(props: GenerationFormProps) {
-  const [prompt, setPrompt] = createSignal(untrack(() => props.brief))
-  const [pageCount, setPageCount] = createSignal(String(QUICK_GENERATION_DEFAULT_PAGE_COUNT))
+  const [prompt, setPrompt] = createSignal(untrack(() => props.wish.brief))
+  const [pageCount, setPageCount] = createSignal(
+    untrack(() => props.wish.pageCount) || String(QUICK_GENERATION_DEFAULT_PAGE_COUNT),
+  )
   const [actionError, setActionError] = createSignal(false)
   const { running: action, createAction } = createActions<"start" | "stop">()
   const busy = () => action() !== undefined
@@ -123,11 +122,12 @@ function GenerationForm(props: GenerationFormProps) {
 
   const writePrompt = (text: string) => {
     setPrompt(text)
-    void keepBrief(props.projectId, text)
+    void keepWish(props.projectId, "brief", text)
     setActionError(false)
   }
   const writePageCount = (text: string) => {
     setPageCount(text)
+    void keepWish(props.projectId, "pageCount", text)
     setActionError(false)
   }
   const perform = async (name: string, call: () => Promise<QuickGenerationWorkspace>) => {
