@@ -96,3 +96,14 @@ class Deck:
             slots[mapping[color.get("val")]] if color.tag.endswith("schemeClr") else color.get("val")
             for color in element.xpath(".//a:srgbClr | .//a:schemeClr", namespaces=NAMES)
         ]
+
+    def fonts(self, run: etree._Element) -> list[str]:
+        """The fonts for Latin and Chinese in the properties of a run, those of the theme looked up."""
+        theme = self.part("ppt/theme/theme1.xml")
+        sides = {"+mj": "majorFont", "+mn": "minorFont"}
+        return [
+            theme.xpath(f"string(//a:{sides[name[:3]]}/a:{tag}/@typeface)", namespaces=NAMES)
+            if (name := run.xpath(f"string(a:{tag}/@typeface)", namespaces=NAMES))[:3] in sides
+            else name
+            for tag in ("latin", "ea")
+        ]

@@ -36,7 +36,9 @@ def column_chart(values: list[float], extra: str = "", unit: float = 10) -> str:
     return marked("chart", data, bars + extra)
 
 
-def line_chart(values: list[float], names: dict[int, str] | None = None, extra: str = "") -> str:
+def line_chart(
+    values: list[float], names: dict[int, str] | None = None, extra: str = "", categories: list[str] | None = None
+) -> str:
     """A line from x = 100 on, with a point every 50 pixels. Its axis has labels from 0 to 40."""
     points = " ".join(f"{100 + 50 * i},{400 - 5 * value}" for i, value in enumerate(values))
     end = 50 + 50 * len(values)
@@ -45,7 +47,7 @@ def line_chart(values: list[float], names: dict[int, str] | None = None, extra: 
         f'<text x="90" y="{404 - 5 * tick}" text-anchor="end" font-size="12">{tick}</text>'
         for tick in range(0, 41, 10)
     )
-    categories = [f"M{i + 1}" for i in range(len(values))]
+    categories = categories or [f"M{i + 1}" for i in range(len(values))]
     labels = "".join(
         f'<text x="{100 + 50 * i}" y="420" text-anchor="middle" font-size="12">{name}</text>'
         for i, name in (dict(enumerate(categories)) if names is None else names).items()
@@ -131,9 +133,13 @@ class Charts(unittest.TestCase):
 
     def test_axes_name_as_many_categories_as_are_drawn(self):
         values = [10 + i for i in range(12)]
-        deck = deck_of(self, line_chart(values, {i: f"M{i + 1}" for i in range(0, 12, 3)}))
-        self.assertEqual(part(deck).xpath("//c:tickLblSkip/@val", namespaces=NAMES), ["3"])
-        self.assertEqual(deck.paragraphs(), [])
+        # The long names have room only because some are left out.
+        for month in ("M{}", "Month {}, 2025"):
+            with self.subTest(month):
+                names = [month.format(i + 1) for i in range(12)]
+                deck = deck_of(self, line_chart(values, {i: names[i] for i in range(0, 12, 3)}, categories=names))
+                self.assertEqual(part(deck).xpath("//c:tickLblSkip/@val", namespaces=NAMES), ["3"])
+                self.assertEqual(deck.paragraphs(), [])
         # Names cut short are none of the data, so they stay texts.
         deck = deck_of(self, line_chart(values, {i: "JFMAMJJASOND"[i] for i in range(12)}))
         self.assertEqual(deck.paragraphs(), [*"JFMAMJJASOND"])
@@ -256,7 +262,7 @@ class Charts(unittest.TestCase):
         self.assertEqual(deck.paragraphs(), ["North", "20", "South", "12"])
         self.assertEqual(chart.xpath("//c:catAx/c:tickLblPos/@val", namespaces=NAMES), ["none"])
         # The grounds of the bars lie behind the chart, all texts before it.
-        order = [thing.tag.split("}")[1] for thing in deck.named("it") if thing.tag.endswith(("sp", "graphicFrame"))]
+        order = [thing.tag.split("}")[1] for thing in deck.named("It") if thing.tag.endswith(("sp", "graphicFrame"))]
         self.assertEqual(order, ["sp"] * 2 + ["graphicFrame"] + ["sp"] * 4)
 
     def test_labels_are_formats_of_the_values(self):
@@ -428,7 +434,7 @@ class Tables(unittest.TestCase):
         deck = deck_of(self, f'<g id="outer"><path d="M0 0H9V9"/>{table}</g>')
         things = deck.find("/p:sld/p:cSld/p:spTree/*[*/p:cNvPr[@id > 1]]")
         self.assertEqual([thing.tag.split("}")[1] for thing in things], ["grpSp", "graphicFrame", "grpSp"])
-        self.assertEqual(deck.find("//p:graphicFrame//p:cNvPr/@name"), ["it"])
+        self.assertEqual(deck.find("//p:graphicFrame//p:cNvPr/@name"), ["Table: It"])
 
     def test_merge_cells(self):
         rows = [[{"text": "Both", "colspan": 2}], [{"text": "Tall", "rowspan": 2}, {"text": "a"}], [{"text": "b"}]]

@@ -98,13 +98,13 @@ class Lists(unittest.TestCase):
 class Paragraphs(unittest.TestCase):
     SENTENCE = ("We carry the risk ourselves, because every", "hedge that we were offered costs more than", "the loss")
 
-    def test_lines_of_running_text_flow_in_one_box(self):
+    def test_lines_of_running_text_flow_in_one_box_that_grows_with_them(self):
         flowing = " ".join(self.SENTENCE)
         for form in (texts, spans):
             with self.subTest(form=form.__name__):
                 deck = deck_of(self, form(*self.SENTENCE))
                 self.assertEqual(deck.paragraphs(), [flowing])
-                self.assertEqual(deck.find("//a:bodyPr/@wrap"), ["square"])
+                self.assertEqual(deck.find("//a:bodyPr[a:spAutoFit]/@wrap"), ["square"])
 
     def test_the_box_breaks_lines_where_the_page_did(self):
         from dazlib.drawing.items import Run

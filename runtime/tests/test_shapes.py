@@ -18,11 +18,33 @@ class Shapes(unittest.TestCase):
             ('<rect width="90" height="40" transform="rotate(30)"/>', "rect"),
             ('<rect width="90" height="40" transform="skewX(30)"/>', None),
             ('<path d="M0 0H50V50Z"/>', None),
+            ('<path d="M0 0H90V40H0Z"/>', "rect"),
+            ('<path d="M8 0H82Q90 0 90 8V32Q90 40 82 40H8Q0 40 0 32V8Q0 0 8 0Z"/>', "roundRect"),
+            ('<path d="M8 0H92A8 8 0 0 1 92 16H8A8 8 0 0 1 8 0Z"/>', "roundRect"),
+            ('<path d="M10 50a40 40 0 1 0 80 0a40 40 0 1 0 -80 0"/>', "ellipse"),
+            ('<path d="M10 50a80 40 0 1 0 160 0a80 40 0 1 0 -160 0"/>', "ellipse"),
+            ('<path d="M0 40V12A12 12 0 0 1 12 0H78A12 12 0 0 1 90 12V40Z"/>', "round2SameRect"),
+            ('<path d="M0 40V12A12 12 0 0 1 12 0H78A5 5 0 0 1 83 5V40Z"/>', None),
+            ('<path d="M0 0H90H0V40Z" stroke="#FF0000"/>', None),
+            ('<path d="M8 0H82L90 8V32L82 40H8L0 32V8Z"/>', None),
         ):
             with self.subTest(content):
                 deck = deck_of(self, content)
                 self.assertEqual(deck.find("//p:spTree/*/p:spPr/a:prstGeom/@prst"), [preset] if preset else [])
                 self.assertEqual(len(deck.find("//a:custGeom")), int(preset is None))
+
+    def test_a_progress_bar_cut_out_of_its_round_track_keeps_its_round_end(self):
+        track = '<clipPath id="track"><rect x="100" y="50" width="400" height="16" rx="8"/></clipPath>'
+        bar = '<rect x="{}" y="50" width="260" height="16" fill="#0000FF" clip-path="url(#track)"/>'
+        for left, turn in ((100, 270), (240, 90)):
+            with self.subTest(left):
+                deck = deck_of(self, track + bar.format(left))
+                self.assertEqual(deck.find("//a:gd/@fmla"), ["val 50000", "val 0"])
+                place = deck.find("//p:sp//a:xfrm")[0]
+                # Turned about its middle, so it stands upright first.
+                self.assertEqual(place.get("rot"), str(turn * 60000))
+                numbers = [int(value) / PIXEL for part in place for value in part.attrib.values()]
+                self.assertEqual(numbers, [left + 122, 58 - 130, 16, 260])
 
     def test_transforms_become_place_turn_and_mirror(self):
         deck = deck_of(
@@ -30,7 +52,7 @@ class Shapes(unittest.TestCase):
             '<g transform="translate(100 50) scale(2)">'
             '<rect id="r" width="40" height="20" transform="rotate(90)"/></g>',
         )
-        place = deck.named("r").find(".//a:xfrm", NAMES)
+        place = deck.named("Rectangle 1").find(".//a:xfrm", NAMES)
         off, extent = place[0].attrib, place[1].attrib
         self.assertEqual(place.get("rot"), str(90 * 60000))
         self.assertEqual([int(value) // PIXEL for value in extent.values()], [80, 40])
@@ -124,13 +146,13 @@ class Shapes(unittest.TestCase):
             ' clip-path="url(#c)"/></g>',
             a_png=file.getvalue(),
         )
-        photo, shared, turned = map(deck.named, ("photo", "shared", "turned"))
+        photo, shared, turned = map(deck.named, ("Picture: Photo", "Picture: Shared", "Picture: Turned"))
         self.assertEqual(turned.xpath(".//@rot | .//@prst | .//@r"), ["50000", str(30 * 60000), "ellipse"])
         self.assertEqual(photo.xpath(".//@prst"), ["ellipse"])
         self.assertEqual(dict(photo.find(".//a:srcRect", NAMES).attrib), {"r": "50000"})
         self.assertEqual(dict(shared.find(".//a:srcRect", NAMES).attrib), {"r": "25000"})
-        self.assertEqual(deck.find("//p:sp/p:nvSpPr/p:cNvPr/@name"), ["in", "cut"])
-        self.assertEqual(len(deck.named("cut").findall(".//a:custGeom", NAMES)), 1)
+        self.assertEqual(deck.find("//p:sp/p:nvSpPr/p:cNvPr/@name"), ["In", "Cut"])
+        self.assertEqual(len(deck.named("Cut").findall(".//a:custGeom", NAMES)), 1)
 
     def test_references_to_things_of_another_kind_hide_nothing(self):
         for name in ("clip-path", "mask", "filter", "marker-end"):
@@ -138,10 +160,10 @@ class Shapes(unittest.TestCase):
                 deck = deck_of(
                     self, f'<rect id="other" width="9" height="9"/><path id="it" d="M90 90h50v50z" {name}="url(#other)"/>'
                 )
-                self.assertEqual(deck.find("//p:cNvPr[@id>1]/@name"), ["other", "it"])
+                self.assertEqual(deck.find("//p:cNvPr[@id>1]/@name"), ["Other", "It"])
 
     def test_paths_are_filled_by_the_rule_that_the_page_names(self):
-        nested = '<path d="M0 0H90V90H0ZM20 20H60V60H20Z" fill-rule="{}"/>'
+        nested = '<path d="M0 0H90V90ZM20 10H80V70Z" fill-rule="{}"/>'
         self.assertEqual(len(deck_of(self, nested.format("evenodd")).find("//a:moveTo")), 2)
         self.assertEqual(len(deck_of(self, nested.format("nonzero")).find("//a:moveTo")), 1)
 
@@ -153,9 +175,9 @@ class Shapes(unittest.TestCase):
             '<g fill="red"><text id="loose">b</text><g transform="scale(2)"><path d="M0 0H9V9"/><text>c</text></g></g>',
         )
         names = deck.find("/p:sld/p:cSld/p:spTree/*/*/p:cNvPr/@name")
-        self.assertEqual(names[:4], ["card", "alone", "again", "loose"])
+        self.assertEqual(names[:4], ["Card", "Alone", "Again", "Loose"])
         self.assertRegex(names[4], "^Group")
-        self.assertEqual(deck.find("//p:cNvPr[@name='card']/@descr")[0], "A card")
+        self.assertEqual(deck.find("//p:cNvPr[@name='Card']/@descr")[0], "A card")
 
     def test_an_equal_picture_is_stored_once_and_a_large_one_is_made_smaller(self):
         from PIL import Image
@@ -190,7 +212,7 @@ class Shapes(unittest.TestCase):
             with self.subTest(paragraphs, content=content):
                 deck = deck_of(self, content)
                 self.assertEqual(list(deck.faults()), [])
-                self.assertEqual(deck.find("//p:spTree/*/*/p:cNvPr/@name"), ["step"])
+                self.assertEqual(deck.find("//p:spTree/*/*/p:cNvPr/@name"), ["Step"])
                 self.assertEqual(len(deck.find("//p:grpSp")), int(paragraphs is None))
                 if paragraphs:
                     self.assertEqual(deck.paragraphs(), paragraphs)

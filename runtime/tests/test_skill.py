@@ -20,7 +20,7 @@ class Skill(unittest.TestCase):
         self.assertEqual(deck.find("//p:ph/@type"), ["title", "sldNum"])
         self.assertEqual(deck.find("//a:buChar/@char"), ["•"] * 3)
         self.assertEqual(deck.find("//a:br"), [])
-        self.assertEqual(deck.find("//p:graphicFrame/p:nvGraphicFramePr/p:cNvPr/@name"), ["revenue"])
+        self.assertEqual(deck.find("//p:graphicFrame/p:nvGraphicFramePr/p:cNvPr/@name"), ["Chart: Service, M€"])
         # Nothing of the chart's drawing is left beside it.
         self.assertEqual(len(deck.find("/p:sld/p:cSld/p:spTree/*[*/p:cNvPr]")), 4)
         self.assertIn("Begin with the customer", "".join(deck.part("ppt/notesSlides/notesSlide1.xml").itertext()))

@@ -28,21 +28,17 @@ class Text(unittest.TestCase):
 
     def test_lines_that_stand_beside_each_other_are_boxes_in_a_group(self):
         deck = deck_of(self, '<text id="row" y="50"><tspan x="10">Item</tspan><tspan x="300">Price</tspan></text>')
-        self.assertEqual(deck.find("//p:grpSp/p:nvGrpSpPr/p:cNvPr/@name"), ["row"])
+        self.assertEqual(deck.find("//p:grpSp/p:nvGrpSpPr/p:cNvPr/@name"), ["Row"])
         self.assertEqual(deck.paragraphs(), ["Item", "Price"])
 
-    def test_every_run_names_its_fonts_and_line_ends_carry_the_size(self):
+    def test_every_run_and_line_end_carries_fonts_and_size(self):
         deck = deck_of(
             self,
-            f"""<text font-family="'Segoe UI', 'Microsoft YaHei', serif" font-size="24">{lines("季度", "Q3")}</text>""",
+            f"""<text font-family="'Segoe UI', 'Microsoft YaHei', serif" font-size="16">{lines("季度", "Q3")}</text>""",
         )
         properties = deck.find("//a:rPr | //a:endParaRPr")
-        self.assertEqual(len(properties), 4)
-        for run in properties:
-            self.assertEqual(run.get("sz"), "1800")
-            self.assertEqual(
-                run.xpath("a:latin/@typeface | a:ea/@typeface", namespaces=NAMES), ["Segoe UI", "Microsoft YaHei"]
-            )
+        self.assertEqual([run.get("sz") for run in properties], ["1200"] * 4)
+        self.assertEqual([deck.fonts(run) for run in properties], [["Segoe UI", "Microsoft YaHei"]] * 4)
 
     def test_the_anchor_stays_where_it_is_whatever_the_estimated_width(self):
         places = {}

@@ -66,6 +66,9 @@ _AS_WIDE_AS = {
     "gelasio": "georgia",
 }
 
+_japanese_or_korean = re.compile("[\u1100-\u11ff\u3040-\u30ff\uac00-\ud7ff]").search
+_latin_letters = re.compile("[A-Za-z]").findall
+
 
 class Widths(NamedTuple):
     by_character: dict[str, int]
@@ -138,6 +141,16 @@ def _unlisted(character: str) -> int:
         return 1000
     # Joiners, accents that combine and other marks take no room of their own.
     return 0 if character in "\u200b\u200c\u200d\u2060\ufe0e\ufe0f" or "\u0300" <= character <= "\u036f" else 560
+
+
+def language(text: str) -> str:
+    """In which language office programs look for mistakes."""
+    return "zh-CN" if EAST_ASIAN.search(text) else "en-US"
+
+
+def is_chinese(text: str) -> bool:
+    """Whether a text is Chinese, though it may hold foreign names."""
+    return 3 * len(EAST_ASIAN.findall(text)) > len(_latin_letters(text)) and not _japanese_or_korean(text)
 
 
 @lru_cache(1024)

@@ -11,6 +11,7 @@ from .geometry import Box, Frame, flattened, frame, path_bounds
 from .items import RECTANGLE, Geometry, Outline, Picture, Preset, Shape, outline_shape
 from .outline import basic_shape, drawn_path, rectangle_path
 from .polygon import TooManyEdges, intersection, simplified
+from .rounded_form import cut_from
 from .view import unit_box
 
 
@@ -120,11 +121,20 @@ def clipped_shape(shape: Shape, seen: Region) -> list[Shape]:
             parts += [replace(shape, frame=Frame(box), stroke=None)] if box else []
         elif path_bounds(path).contains(seen.box, 0.5) and shape.geometry == RECTANGLE and not shape.frame.turn % 90:
             parts.append(replace(shape, frame=seen.frame or Frame(seen.box), geometry=seen.geometry, stroke=None))
-        elif area := intersection(path, seen.path):
+        elif area := _cut_from_rounded(shape, seen) or intersection(path, seen.path):
             parts.append(outline_shape(shape.label, area, fill=shape.fill, effects=shape.effects))
     if shape.stroke and (line := _inside(path, seen.path)):
         parts.append(outline_shape(shape.label, line, stroke=shape.stroke))
     return parts
+
+
+def _cut_from_rounded(shape: Shape, seen: Region) -> Path | None:
+    """The part of an upright rectangle that lies in one with round corners, such as the track of a progress bar."""
+    if shape.geometry != RECTANGLE or shape.frame.turn % 90 or not seen.preset or seen.preset.name != "roundRect":
+        return None
+    box = seen.box.overlap(shape.bounds)
+    radius = seen.preset.adjustments[0][1] / 100000 * min(seen.box.width, seen.box.height)
+    return cut_from(seen.box, radius, box) if box and not seen.frame.turn % 90 else None
 
 
 def clipped_picture(picture: Picture, seen: Region) -> Picture | None:

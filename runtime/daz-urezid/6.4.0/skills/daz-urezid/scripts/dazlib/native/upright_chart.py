@@ -22,7 +22,7 @@ AXIS_GAP = 10.0
 LABEL_SHIFT = 8.0
 """By how many pixels office programs may move the label of a category."""
 CROWDED = 0.9
-"""Names that take more of the room between categories are hard to read."""
+"""Names that take more of the room between two of them are hard to read."""
 
 
 class Places(NamedTuple):
@@ -134,9 +134,9 @@ def _category_axis(
 
 def _can_be_named(drawing: ChartDrawing, names: Names, places: Places, foot: float, unit: float) -> bool:
     """Whether an office program would write the names about where they are drawn: below the lowest value."""
-    # LibreOffice names all categories, however few are asked for.
+    # PowerPoint names as many categories as are asked for. LibreOffice sets as many as it finds room for.
     widest = max((label.ink.width for label in names.labels), default=0.0)
-    is_readable = names.every == 1 or names.every > 1 and widest < CROWDED * places.pitch
+    is_readable = names.every == 1 or names.every > 1 and widest < CROWDED * names.every * places.pitch
     is_below = all((drawing.level(label.ink) - foot) * unit < 0 for label in names.labels)
     return is_readable and is_below and places.shift <= LABEL_SHIFT
 

@@ -1,14 +1,15 @@
 """The deck's one master and its layouts."""
+from collections.abc import Mapping
+from types import MappingProxyType
+
 from ..drawing.geometry import Frame
-from ..drawing.items import Run
 from .layout import Layouts
 from .package import OFFICE, Package
-from .palette import Palette
 from .placeholder import BODY, CONTENT, FOOTERS, NAMES, SUBTITLE, TITLE, TITLES, Holder
 from .relations import Relations
 from .shape_xml import EMPTY_TREE, frame_xml
 from .text_xml import ALIGN, PAGE_NUMBER, TextWriter
-from .theme import color_map
+from .theme import Theme, color_map
 from .xml import HEADER, NAMESPACES
 
 PARTS = f"{OFFICE}.presentationml"
@@ -23,12 +24,10 @@ SMALL = (
     '<a:lvl1pPr marL="0" indent="0" algn="{}"><a:buNone/><a:defRPr sz="1000"><a:solidFill><a:schemeClr val="tx1"/>'
     "</a:solidFill></a:defRPr></a:lvl1pPr>"
 )
-EMPHATIC = Run("", "", "", 0.0, None, bold=True, italic=True)
-"""What the master may lend to a layout, which says so where it is neither."""
 FOOTER_ALIGN = {"dt": "l", "ftr": "ctr", "sldNum": "r"}
 
 
-def add_master(package: Package, layouts: Layouts, palette: Palette) -> None:
+def add_master(package: Package, layouts: Layouts, theme: Theme) -> None:
     relations = Relations()
     ids = "".join(
         f'<p:sldLayoutId id="{2147483648 + number}"'
@@ -36,10 +35,14 @@ def add_master(package: Package, layouts: Layouts, palette: Palette) -> None:
         for number in range(1, len(layouts.all) + 1)
     )
     relations.to("theme", "../theme/theme1.xml")
-    writer = _HolderWriter(package, palette, relations)
+    writer = _HolderWriter(package, theme, relations)
+    lent = {holder.kind: holder for holder in layouts.master if holder.look}
     holders = [
         holder._replace(
-            kind=BODY if holder.kind == CONTENT else holder.kind, index=MASTER_INDEX.get(holder.kind, holder.index)
+            kind=BODY if holder.kind == CONTENT else holder.kind,
+            index=MASTER_INDEX.get(holder.kind, holder.index),
+            # People change titles and lists in the styles of the master, which lend them to all layouts.
+            look=holder.look if holder.kind in FOOTERS else None,
         )
         for holder in layouts.master
     ]
@@ -48,17 +51,17 @@ def add_master(package: Package, layouts: Layouts, palette: Palette) -> None:
         f"{PARTS}.slideMaster+xml",
         f'{HEADER}<p:sldMaster {NAMESPACES}><p:cSld><p:bg><p:bgPr><a:solidFill><a:schemeClr val="bg1"/></a:solidFill>'
         f"<a:effectLst/></p:bgPr></p:bg><p:spTree>{EMPTY_TREE}{writer.all(holders)}</p:spTree></p:cSld>"
-        f"<p:clrMap {color_map(palette.dark)}/><p:sldLayoutIdLst>{ids}</p:sldLayoutIdLst>"
-        f"<p:txStyles><p:titleStyle>{_level(1, 3200, 'mj')}</p:titleStyle>"
-        f"<p:bodyStyle>{''.join(_level(i, 2000 - 200 * min(i - 1, 4), 'mn', bullet=True) for i in range(1, 6))}"
-        "</p:bodyStyle>"
+        f"<p:clrMap {color_map(theme.palette.dark)}/><p:sldLayoutIdLst>{ids}</p:sldLayoutIdLst>"
+        f"<p:txStyles><p:titleStyle>{_level(1, 3200, 'mj', look=writer.look(lent.get(TITLE)))}"
+        f"</p:titleStyle><p:bodyStyle>{_level(1, 2000, 'mn', bullet=True, look=writer.look(lent.get(CONTENT)))}"
+        f"{''.join(_level(i, 2000 - 200 * min(i - 1, 4), 'mn', bullet=True) for i in range(2, 6))}</p:bodyStyle>"
         f"<p:otherStyle>{_level(1, 1800, 'mn')}</p:otherStyle></p:txStyles></p:sldMaster>",
         relations,
     )
     for number, layout in enumerate(layouts.all, 1):
         relations = Relations()
         relations.to("slideMaster", "../slideMasters/slideMaster1.xml")
-        writer = _HolderWriter(package, palette, relations)
+        writer = _HolderWriter(package, theme, relations, lent)
         kind = f' type="{layout.kind}"' if layout.kind else ""
         package.add(
             f"ppt/slideLayouts/slideLayout{number}.xml",
@@ -73,11 +76,15 @@ def add_master(package: Package, layouts: Layouts, palette: Palette) -> None:
 class _HolderWriter:
     """Writes placeholders as layouts have them: with a prompt, and with the look of the text that they ask for."""
 
-    def __init__(self, package: Package, palette: Palette, relations: Relations) -> None:
+    def __init__(
+        self, package: Package, theme: Theme, relations: Relations, lent: Mapping[str, Holder] = MappingProxyType({})
+    ) -> None:
+        """`lent` are those of the master, by kind: what they have in common with them, they take from there."""
+
         def embed(data: bytes, extension: str) -> str:
             return relations.to("image", f"../media/{package.add_picture(data, extension)}")
 
-        self._text = TextWriter(palette, relations, embed)
+        self._text, self._lent = TextWriter(theme, relations, embed), lent
 
     def all(self, holders) -> str:
         return "".join(self._holder(number, holder) for number, holder in enumerate(holders, 2))
@@ -93,11 +100,23 @@ class _HolderWriter:
         )
 
     def _style(self, holder: Holder) -> str:
-        if not holder.look:
-            return SMALL.format(FOOTER_ALIGN[holder.kind]) if holder.kind in FOOTERS else ""
+        is_footer = holder.kind in FOOTERS
+        lent = self._lent.get(TITLE if holder.kind in TITLES else holder.kind if is_footer else CONTENT)
+        if not holder.look and is_footer:
+            return SMALL.format(FOOTER_ALIGN[holder.kind])
+        if holder.kind != SUBTITLE and holder.look in (None, lent and lent.look):
+            return ""
         indent, bullet = ("", "") if holder.has_bullets else (' marL="0" indent="0"', "<a:buNone/>")
-        properties = self._text.properties("defRPr", holder.look.run, Frame(holder.box), lent=EMPHATIC)
-        return f'<a:lvl1pPr{indent} algn="{ALIGN.get(holder.look.align, "l")}">{bullet}{properties}</a:lvl1pPr>'
+        align, font = self.look(holder, lent) or ("", "")
+        return f"<a:lvl1pPr{indent}{align}>{bullet}{font}</a:lvl1pPr>"
+
+    def look(self, holder: Holder | None, lent: Holder | None = None) -> tuple[str, str] | None:
+        """The alignment of a first paragraph, and its font as far as that isn't lent already."""
+        if not holder or not holder.look:
+            return None
+        known = lent.look.run if lent and lent.look else None
+        font = self._text.properties("defRPr", holder.look.run, Frame(holder.box), known, holder.kind in TITLES)
+        return f' algn="{ALIGN.get(holder.look.align, "l")}"', font
 
 
 def _prompt(holder: Holder) -> str:
@@ -120,12 +139,17 @@ def default_text_style() -> str:
     return f'<p:defaultTextStyle><a:defPPr><a:defRPr lang="en-US"/></a:defPPr>{levels}</p:defaultTextStyle>'
 
 
-def _level(number: int, size: int, font: str, bullet: bool = False, margin: int = 0) -> str:
+def _level(
+    number: int, size: int, font: str, bullet: bool = False, margin: int = 0, look: tuple[str, str] | None = None
+) -> str:
+    align, run = look or (
+        ' algn="l"',
+        f'<a:defRPr sz="{size}"><a:solidFill><a:schemeClr val="tx1"/></a:solidFill>'
+        f'<a:latin typeface="+{font}-lt"/><a:ea typeface="+{font}-ea"/><a:cs typeface="+{font}-cs"/></a:defRPr>',
+    )
     indent = f'marL="{228600 * (2 * number - 1)}" indent="-228600"' if bullet else f'marL="{margin}" indent="0"'
     mark = '<a:buFont typeface="Arial"/><a:buChar char="&#8226;"/>' if bullet else "<a:buNone/>"
     return (
-        f'<a:lvl{number}pPr {indent} algn="l" defTabSz="914400" rtl="0" eaLnBrk="1" latinLnBrk="0" hangingPunct="0">'
-        f'{mark}<a:defRPr sz="{size}"><a:solidFill><a:schemeClr val="tx1"/></a:solidFill>'
-        f'<a:latin typeface="+{font}-lt"/><a:ea typeface="+{font}-ea"/><a:cs typeface="+{font}-cs"/></a:defRPr>'
-        f"</a:lvl{number}pPr>"
+        f'<a:lvl{number}pPr {indent}{align} defTabSz="914400" rtl="0" eaLnBrk="1" latinLnBrk="0" hangingPunct="0">'
+        f"{mark}{run}</a:lvl{number}pPr>"
     )

@@ -1,4 +1,5 @@
 """Speaker notes, with the master that they need."""
+from ..fonts import language
 from .master import PARTS
 from .package import Package
 from .relations import Relations
@@ -40,7 +41,7 @@ def add_notes(package: Package, number: int, text: str) -> None:
 def _holders(text: str, picture_place: str = "", text_place: str = "") -> str:
     shape = '<a:prstGeom prst="rect"><a:avLst/></a:prstGeom>' if text_place else ""
     lines = "".join(
-        f'<a:p><a:r><a:rPr lang="zh-CN"/><a:t>{escaped(line)}</a:t></a:r></a:p>' if line else "<a:p/>"
+        f'<a:p><a:r><a:rPr lang="{language(line)}"/><a:t>{escaped(line)}</a:t></a:r></a:p>' if line else "<a:p/>"
         for line in text.splitlines() or [""]
     )
     return (

@@ -1,15 +1,18 @@
 """The deck's theme colours, taken from its pages, so that a change of theme recolours the slides."""
-import colorsys
 from collections import Counter
 from collections.abc import Iterable
+from itertools import filterfalse
 from typing import NamedTuple
 
 from ..drawing.items import Item, Native, Picture, Shape, TextBox, runs
 from ..drawing.paint import main_color
 from ..svg.color import Color
+from .placeholder import is_title
 from .xml import per_100000
 
 ACCENTS = ("2563EB", "F97316", "10B981", "8B5CF6", "EF4444", "14B8A6")
+VIVID = 52
+"""How far the channels of a colour lie apart that people would call one."""
 SLOTS = ("dk1", "lt1", "dk2", "lt2", "accent1", "accent2", "accent3", "accent4", "accent5", "accent6")
 
 
@@ -36,10 +39,14 @@ class Palette(NamedTuple):
 
 def palette_of(grounds: Iterable[Color], items: Iterable[Item]) -> Palette:
     """The most used colours of a deck, given the grounds of its slides and all that stands on them."""
-    areas, texts = Counter(), Counter()
+    areas, texts, letters, headings = Counter(), Counter(), Counter(), Counter()
     for item in items:
         if isinstance(item, TextBox):
-            texts.update(color.rgb for run in runs(item) if (color := main_color(run.paint)))
+            for run in runs(item):
+                if color := main_color(run.paint):
+                    texts[color.rgb] += 1
+                    letters[color.rgb] += len(run.text)
+                    headings[color.rgb] += is_title(item)
         elif isinstance(item, (Shape, Picture)):
             fill = main_color(item.fill) if isinstance(item, Shape) else None
             if color := fill or main_color(item.stroke and item.stroke.paint):
@@ -50,18 +57,21 @@ def palette_of(grounds: Iterable[Color], items: Iterable[Item]) -> Palette:
     ground = ground[0][0] if ground else "FFFFFF"
     dark = Color(ground).luminance < 0.18
     used = [rgb for rgb, _ in (texts + areas).most_common()]
-    words = [rgb for rgb, _ in texts.most_common()]
+    words = [rgb for rgb, _ in letters.most_common()]
 
     def first(candidates: Iterable[str], fits, default: str, taken: Iterable[str] = ()) -> str:
         return next((rgb for rgb in candidates if rgb not in taken and fits(Color(rgb).luminance)), default)
 
     dk1 = ground if dark else first(words, lambda luminance: luminance < 0.18, "000000")
-    lt1 = first(words, lambda luminance: luminance > 0.7, "FFFFFF") if dark else ground
-    plain = [rgb for rgb in used if _saturation(rgb) < 0.35 or Color(rgb).luminance > 0.8]
-    dk2 = first(plain, lambda luminance: luminance < 0.3, "1F2937", (dk1,))
-    lt2 = first(plain, lambda luminance: luminance > 0.6, "F3F4F6", (lt1,))
+    lt1 = first(words, lambda luminance: luminance > 0.5, "FFFFFF") if dark else ground
+    plain = [rgb for rgb in used if not _is_vivid(rgb)]
+    # The second colour of text is that of titles, if they have one of their own.
+    titles = [rgb for rgb, count in headings.most_common() if count]
+    dark_ones = plain if dark else [*titles, *filterfalse(_is_vivid, words), *plain]
+    dk2 = first(dark_ones, lambda luminance: luminance < 0.3, "1F2937", (dk1,))
+    lt2 = first([*titles, *plain] if dark else plain, lambda luminance: luminance > 0.6, "F3F4F6", (lt1,))
     base = dk1, lt1, dk2, lt2
-    vivid = [rgb for rgb in used if rgb not in base and _saturation(rgb) >= 0.35]
+    vivid = [rgb for rgb in used if rgb not in base and _is_vivid(rgb)]
     accents = list(dict.fromkeys([*vivid[:6], *ACCENTS]))[:6]
     colors = dict(zip(SLOTS, (*base, *accents)))
     names = ("bg1", "tx1", "bg2", "tx2") if dark else ("tx1", "bg1", "tx2", "bg2")
@@ -69,5 +79,7 @@ def palette_of(grounds: Iterable[Color], items: Iterable[Item]) -> Palette:
     return Palette(colors, dark, references)
 
 
-def _saturation(rgb: str) -> float:
-    return colorsys.rgb_to_hsv(*(channel / 255 for channel in Color(rgb).channels))[1]
+def _is_vivid(rgb: str) -> bool:
+    """Whether a colour is more than a tinted grey. Dark slate and pale blue are none, however saturated they are."""
+    color = Color(rgb)
+    return max(color.channels) - min(color.channels) >= VIVID and color.luminance <= 0.8

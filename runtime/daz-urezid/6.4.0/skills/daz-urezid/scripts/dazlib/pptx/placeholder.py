@@ -2,7 +2,7 @@
 from typing import NamedTuple
 
 from ..drawing.geometry import Box
-from ..drawing.items import Run
+from ..drawing.items import Item, Run
 
 KINDS = {
     "title": "title",
@@ -50,6 +50,11 @@ NAMES = {
     "ftr": "Footer Placeholder",
     "sldNum": "Slide Number Placeholder",
 }
+
+
+def is_title(item: Item) -> bool:
+    """Whether a thing on a page is marked as its title."""
+    return KINDS.get(item.label.placeholder) == TITLE
 
 
 class Look(NamedTuple):

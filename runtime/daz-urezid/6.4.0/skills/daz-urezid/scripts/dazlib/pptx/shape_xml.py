@@ -5,19 +5,21 @@ from types import MappingProxyType
 from ..drawing.geometry import Box, Frame
 from ..drawing.items import RECTANGLE, Geometry, Group, Item, Native, Outline, Picture, Preset, Shape, TextBox
 from ..drawing.paint import RadialGradient
+from ..drawing.rounded_form import TWO_ROUND, stretchable, text_room
 from ..native.table import Table
 from ..svg.path import Path
 from .arrangement import arranged
 from .chart_xml import URI as CHART
 from .chart_xml import ChartWriter
 from .fill_xml import effects_xml, paint_xml, stroke_xml
+from .object_name import ObjectNames
 from .package import Package
-from .palette import Palette
 from .placeholder import NAMES, Holder
 from .relations import Relations
 from .table_xml import URI as TABLE
 from .table_xml import table_xml
 from .text_xml import TextWriter
+from .theme import Theme
 from .workbook import workbook
 from .written_shape import margins
 from .xml import degrees, emu, escaped, per_100000, size
@@ -26,6 +28,7 @@ KINDS = {Picture: "Picture", TextBox: "TextBox", Group: "Group"}
 FORMS = {
     "rect": "Rectangle",
     "roundRect": "Rectangle: Rounded Corners",
+    TWO_ROUND: "Rectangle: Top Corners Rounded",
     "ellipse": "Oval",
     "line": "Straight Connector",
 }
@@ -44,13 +47,15 @@ class ShapeWriter:
     def __init__(
         self,
         package: Package,
-        palette: Palette,
+        theme: Theme,
         relations: Relations,
         holders: Mapping[int, Holder] = MappingProxyType({}),
     ) -> None:
         """`holders` are the places of the layout that things fill, by the identity of these."""
-        self._package, self._palette, self._relations, self._holders = package, palette, relations, holders
-        self._text = TextWriter(palette, relations, self.embed)
+        self._package, self._theme, self._relations, self._holders = package, theme, relations, holders
+        self._palette = theme.palette
+        self._text = TextWriter(theme, relations, self.embed)
+        self._names = ObjectNames(theme.in_chinese)
         self._last_id = 1
 
     def embed(self, data: bytes, extension: str) -> str:
@@ -62,7 +67,7 @@ class ShapeWriter:
     def item(self, item: Item) -> str:
         match item:
             case Shape():
-                return self._shape(item)
+                return self._shape(item if id(item) in self._holders else stretchable(item))
             case TextBox():
                 return self._text_box(item)
             case Picture():
@@ -75,7 +80,7 @@ class ShapeWriter:
         """The common head of every object: id, name, description and link."""
         self._last_id += 1
         label = item.label
-        name = escaped(label.name or f"{self._kind(item)} {self._last_id - 1}")
+        name = escaped(self._names.name(item, self._kind(item), id(item) in self._holders))
         description = f' descr="{escaped(label.description)}"' if label.description else ""
         head = f'<p:cNvPr id="{self._last_id}" name="{name}"{description}'
         if label.link and link:
@@ -86,7 +91,9 @@ class ShapeWriter:
         if holder := self._holders.get(id(item)):
             return NAMES[holder.kind]
         if isinstance(item, Shape):
-            return FORMS[item.geometry.name] if isinstance(item.geometry, Preset) else "Freeform"
+            has_arrow = item.stroke and (item.stroke.head or item.stroke.tail)
+            form = FORMS[item.geometry.name] if isinstance(item.geometry, Preset) else "Freeform: Shape"
+            return "Straight Arrow Connector" if has_arrow and item.geometry == Preset("line") else form
         if isinstance(item, Native):
             return "Table" if isinstance(item.content, Table) else "Chart"
         return KINDS[type(item)]
@@ -109,7 +116,7 @@ class ShapeWriter:
                 f"<p:cxnSp><p:nvCxnSpPr>{self._identity(shape)}<p:cNvCxnSpPr/><p:nvPr/></p:nvCxnSpPr>{properties}"
                 "</p:cxnSp>"
             )
-        text = self._text.body(shape.text, margins=margins(shape.frame.box, shape.text)) if shape.text else ""
+        text = self._text.body(shape.text, margins=margins(text_room(shape), shape.text)) if shape.text else ""
         return (
             f"<p:sp><p:nvSpPr>{self._identity(shape)}<p:cNvSpPr/>{self._role(shape)}</p:nvSpPr>{properties}{text}"
             "</p:sp>"
@@ -168,7 +175,7 @@ class ShapeWriter:
     def _chart(self, native: Native) -> str:
         """Adds the part that draws the chart, with the workbook behind it, and gives its relationship id."""
         relations = Relations()
-        writer = ShapeWriter(self._package, self._palette, relations)
+        writer = ShapeWriter(self._package, self._theme, relations)
         book_id = relations.to("package", f"../embeddings/{self._package.add_workbook(workbook(native.content.data))}")
         chart = ChartWriter(native.content, native.frame, self._palette, writer._text, writer.embed).xml(book_id)
         return self._relations.to("chart", f"../charts/{self._package.add_chart(chart, relations)}")

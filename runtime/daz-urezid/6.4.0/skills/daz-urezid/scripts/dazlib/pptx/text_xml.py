@@ -2,11 +2,13 @@
 from ..drawing.geometry import Frame
 from ..drawing.items import Bullet, Curve, Paragraph, Run, TextBox
 from ..drawing.paint import main_color
-from ..fonts import EAST_ASIAN
+from ..fonts import language
+from ..svg.color import Color
 from .fill_xml import Embed, effects_xml, paint_xml, stroke_xml
-from .palette import Palette
-from .placeholder import Holder
+from .placeholder import TITLES, Holder
 from .relations import Relations
+from .theme import Theme
+from .theme_fonts import Typeface
 from .xml import degrees, emu, escaped, per_100000, points
 
 ALIGN = {"middle": "ctr", "end": "r"}
@@ -27,8 +29,9 @@ KEEP_COLOR = (
 
 
 class TextWriter:
-    def __init__(self, palette: Palette, relations: Relations, embed: Embed) -> None:
-        self._palette, self._relations, self._embed = palette, relations, embed
+    def __init__(self, theme: Theme, relations: Relations, embed: Embed) -> None:
+        self._palette, self._fonts = theme.palette, theme.fonts
+        self._relations, self._embed = relations, embed
 
     def body(
         self,
@@ -39,27 +42,35 @@ class TextWriter:
         """The text of a box of its own, or with `margins` of the shape in whose middle it stands."""
         vertical = ' vert="eaVert"' if box.vertical else ""
         wrap = "square" if box.wraps else "none"
+        # Only from a box with fixed sides and an upright top does its growth move no text.
+        grows = box.wraps and not (holder or margins or box.vertical or box.frame.turn)
         insets = " ".join(f'{side}Ins="{emu(room)}"' for side, room in zip("ltrb", margins or (0.0,) * 4))
         return (
             f'<p:txBody><a:bodyPr{vertical} wrap="{wrap}" {insets} anchor="{"ctr" if margins else "t"}">'
-            f"{_warp(box.curve) if box.curve else ''}<a:noAutofit/></a:bodyPr>"
+            f"{_warp(box.curve) if box.curve else ''}{'<a:spAutoFit/>' if grows else '<a:noAutofit/>'}</a:bodyPr>"
             "<a:lstStyle/>"
             f"{''.join(self.paragraph(p, box.frame, holder) for p in box.paragraphs)}</p:txBody>"
         )
 
     def paragraph(self, paragraph: Paragraph, frame: Frame, holder: Holder | None = None) -> str:
-        lent = holder.look.run if holder and holder.look else None
+        is_title = bool(holder) and holder.kind in TITLES
+        # Layouts know only the first level of lists.
+        lent = holder.look.run if holder and holder.look and not paragraph.level else None
+
+        def properties(tag: str, run: Run) -> str:
+            return self.properties(tag, run, frame, lent, is_title)
+
         written = []
         for i, line in enumerate(paragraph.lines):
             if i:
-                written.append(f"<a:br>{self.properties('rPr', paragraph.lines[i - 1][-1], frame, lent)}</a:br>")
+                written.append(f"<a:br>{properties('rPr', paragraph.lines[i - 1][-1])}</a:br>")
             for run in line:
                 tag, kind = ("fld", f' id="{PAGE_NUMBER}" type="slidenum"') if run.is_page_number else ("r", "")
-                text = f"{self.properties('rPr', run, frame, lent)}<a:t>{escaped(run.text)}</a:t>"
+                text = f"{properties('rPr', run)}<a:t>{escaped(run.text)}</a:t>"
                 written.append(f"<a:{tag}{kind}>{text}</a:{tag}>")
         return (
             f"<a:p>{self._paragraph_properties(paragraph, bool(holder and holder.has_bullets))}{''.join(written)}"
-            f"{self.properties('endParaRPr', paragraph.lines[-1][-1], frame, lent)}</a:p>"
+            f"{properties('endParaRPr', paragraph.lines[-1][-1])}</a:p>"
         )
 
     def _paragraph_properties(self, paragraph: Paragraph, among_bullets: bool) -> str:
@@ -87,25 +98,31 @@ class TextWriter:
         written = f"<a:buClr>{self._palette.xml(color)}</a:buClr>" if color and bullet.run.paint != text.paint else ""
         if abs(bullet.run.size / text.size - 1) > 0.1:
             written += f'<a:buSzPts val="{max(100, min(400000, points(bullet.run.size)))}"/>'
-        font = f'<a:buFont typeface="{"Arial" if bullet.text in IN_ARIAL else escaped(bullet.run.latin)}"/>'
+        face = "Arial" if bullet.text in IN_ARIAL else self._fonts.names(bullet.run).latin
+        font = f'<a:buFont typeface="{escaped(face)}"/>'
         if not bullet.scheme:
             return f'{written}{font}<a:buChar char="{escaped(bullet.text)}"/>'
         start = f' startAt="{bullet.start}"' if bullet.start != 1 else ""
         return f'{written}{font}<a:buAutoNum type="{bullet.scheme}"{start}/>'
 
-    def properties(self, tag: str, run: Run, frame: Frame, lent: Run | None = None) -> str:
+    def properties(self, tag: str, run: Run, frame: Frame, lent: Run | None = None, is_title: bool = False) -> str:
         """Line ends carry them too, since the height of a line depends on all that stands in it.
 
-        What the layout has `lent` holds until it is taken back.
+        What a layout or master has `lent` isn't said again, so that it changes with them.
         """
         size, baseline = run.size, ""
+        font = self._fonts.names(run, is_title)
+        has_lent_size = lent and lent.size == size and not run.raised
+        has_lent_color = lent and isinstance(run.paint, Color) and lent.paint == run.paint and not run.link
+        has_lent_font = lent and self._fonts.names(lent, is_title) == font
         if run.raised:
             size /= DRAWN_SMALLER
             baseline = f' baseline="{max(-100000, min(100000, per_100000(run.raised * DRAWN_SMALLER)))}"'
         attributes = (
-            f' lang="{"zh-CN" if EAST_ASIAN.search(run.text) else "en-US"}" sz="{max(100, min(400000, points(size)))}"'
-            + (' b="1"' if run.bold else ' b="0"' if lent and lent.bold else "")
-            + (' i="1"' if run.italic else ' i="0"' if lent and lent.italic else "")
+            f' lang="{language(run.text)}"'
+            + ("" if has_lent_size else f' sz="{max(100, min(400000, points(size)))}"')
+            + (f' b="{int(run.bold)}"' if run.bold != bool(lent and lent.bold) else "")
+            + (f' i="{int(run.italic)}"' if run.italic != bool(lent and lent.italic) else "")
             + (' u="sng"' if run.underline else "")
             + (' strike="sngStrike"' if run.strike else "")
             + (f' cap="{run.capitals}"' if run.capitals else "")
@@ -115,14 +132,18 @@ class TextWriter:
         )
         inner = (
             (stroke_xml(run.outline, frame, self._palette, self._embed) if run.outline else "")
-            + paint_xml(run.paint, frame, self._palette, self._embed)
+            + ("" if has_lent_color else paint_xml(run.paint, frame, self._palette, self._embed))
             + effects_xml(run.effects, self._palette)
-            + f'<a:latin typeface="{escaped(run.latin)}"/><a:ea typeface="{escaped(run.east_asian)}"/>'
-            + f'<a:cs typeface="{escaped(run.latin)}"/>'
+            + ("" if has_lent_font else _font_xml(font))
         )
         if run.link and tag == "rPr" and run.text:
             inner += f'<a:hlinkClick r:id="{self._relations.link(run.link)}">{KEEP_COLOR}</a:hlinkClick>'
         return f"<a:{tag}{attributes}>{inner}</a:{tag}>"
+
+
+def _font_xml(font: Typeface) -> str:
+    names = zip(("latin", "ea", "cs"), (*font, font.complex))
+    return "".join(f'<a:{script} typeface="{escaped(name)}"/>' for script, name in names)
 
 
 def _warp(curve: Curve) -> str:
