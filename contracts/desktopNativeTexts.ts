@@ -17,10 +17,10 @@ export const DESKTOP_NATIVE_ENGLISH = {
   "desktop.recovery.action.quit": "Quit",
   "desktop.recovery.loadFailed": "This window could not be loaded",
   "desktop.recovery.loadFailed.detail":
-    "Restart Vantelo to try again. If it fails once more, export the logs and send them to support.\n\n{{description}} ({{code}})\n{{url}}\nWindow {{window}}",
+    "Restart Vantelo to try again. If it fails once more, export the logs and send them to support.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "This window has stopped working",
   "desktop.recovery.terminated.detail":
-    "Restart Vantelo to go on. If it happens again, export the logs and send them to support.\n\nReason: {{reason}} ({{code}})\nWindow {{window}}",
+    "Restart Vantelo to go on. If it happens again, export the logs and send them to support.\n\nReason: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "unknown",
   "desktop.recovery.unresponsive": "This window isn’t responding",
   "desktop.recovery.unresponsive.detail": "You can wait until it goes on, or restart Vantelo.",

@@ -4,6 +4,7 @@ import { join } from "node:path"
 import { createCalibrationProposals } from "@vantelo/desktop/calibration/proposals/createCalibrationProposals"
 import { QuickGenerationExportService } from "@vantelo/desktop/lifecycle/export/QuickGenerationExportService"
 import { QuickGenerationQualityService } from "@vantelo/desktop/lifecycle/quality/QuickGenerationQualityService"
+import { SqliteWorkflowPersistence } from "@vantelo/desktop/lifecycle/workflow/SqliteWorkflowPersistence"
 import { DazUrezidRuntimeAdapter } from "@vantelo/desktop/runtime/DazUrezidRuntimeAdapter"
 import { dazUrezidManifestSchema } from "@vantelo/desktop/runtime/skillPack/dazUrezidManifestSchema"
 import { DazUrezidRuntimeResolver } from "@vantelo/desktop/runtime/skillPack/DazUrezidRuntimeResolver"
@@ -34,6 +35,7 @@ const createServices = ({ manifestPath, userDataRoot, bundledRoot, pythonExecuta
     database,
     runtime,
     pages: new LocalGeneratedPages(database),
+    workflows: new SqliteWorkflowPersistence(database),
     quality: new QuickGenerationQualityService({
       checker: runtime,
       persistence: new LocalQualityCheckPersistence(database),

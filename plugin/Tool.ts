@@ -1,3 +1,4 @@
+import { INVALID_ARGUMENTS } from "@vantelo/desktop/lifecycle/tools/presentationTools"
 import type * as z from "zod"
 
 /** What the engine tells a tool of the call. */
@@ -35,7 +36,10 @@ export const defineTool = <Args extends z.ZodObject>({ description, args, run }:
   args: args.shape as Readonly<Record<string, z.ZodType>>,
   execute: async (input, context) => {
     const { data, error } = args.safeParse(input)
-    if (error) throw new Error(error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`).join("; "))
+    if (error) {
+      const complaints = error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`)
+      throw new Error(INVALID_ARGUMENTS + complaints.join("; "))
+    }
     return run(data, context).catch((failure: unknown) => {
       throw new Error(lineOf(failure), { cause: failure })
     })

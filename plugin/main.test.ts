@@ -1,5 +1,8 @@
+import { randomUUID } from "node:crypto"
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
+import { GenerationWorkflowRunAdapter } from "@vantelo/desktop/lifecycle/generation/GenerationWorkflowRunAdapter"
+import { SqliteWorkflowPersistence } from "@vantelo/desktop/lifecycle/workflow/SqliteWorkflowPersistence"
 import { prepareDevelopmentRuntime } from "@vantelo/desktop/runtime/developmentRuntime"
 import { pythonExecutable } from "@vantelo/desktop/runtime/testing/pythonExecutable"
 import { findProject } from "@vantelo/desktop/storage/SqliteProjectRepository"
@@ -65,6 +68,21 @@ describe("the tools of the presentation", { timeout: 120_000 }, () => {
     await expect(deck.call("vantelo_export_pptx")).rejects.toThrow()
   })
 
+  it("keep to the number of pages that the user wants, also when that changes, and tell which are missing", async () => {
+    using deck = await open()
+    const persistence = new SqliteWorkflowPersistence(deck.storage.database)
+    const runs = new GenerationWorkflowRunAdapter({ persistence, owner: "app", id: randomUUID })
+    await runs.start(deck.project(), "quick-generation", 4)
+    await expect(deck.call("vantelo_save_page", deck.page(1))).rejects.toThrow("totalPages must be 4")
+    await deck.call("vantelo_save_page", deck.page(2, { totalPages: 4 }))
+    expect(await deck.call("vantelo_run_quality_check")).toMatchObject({ passed: false, missingPages: [1, 3, 4] })
+
+    for (const page of [1, 3, 4]) await deck.call("vantelo_save_page", deck.page(page, { totalPages: 4 }))
+    await runs.fail(deck.project().id, "SESSION_DISCONNECTED", "The user wants fewer")
+    await runs.start(deck.project(), "quick-generation", 3)
+    expect(await deck.call("vantelo_run_quality_check")).toMatchObject({ passed: true, checkedPages: 3 })
+  })
+
   it("name what is wrong with a page, so that it can be drawn again", async () => {
     using deck = await open()
     const refused = ["<svg", '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1280 720"><script/></svg>']
@@ -72,6 +90,8 @@ describe("the tools of the presentation", { timeout: 120_000 }, () => {
       await expect(deck.call("vantelo_save_page", deck.page(1, { svg }))).rejects.toThrow(/^Page compatibility: \S/)
     }
     await expect(deck.call("vantelo_save_page", deck.page(4))).rejects.toThrow("pageNumber must be 1 to 3")
+    const nameless = deck.page(1, { pageType: undefined })
+    await expect(deck.call("vantelo_save_page", nameless)).rejects.toThrow(/^Invalid arguments: pageType: /)
     expect(readdirSync(join(deck.project().projectPath, "svg_output"))).toEqual([])
   })
 

@@ -7,6 +7,7 @@ import { isActive } from "../lifecycle/generation/generationViews.ts"
 import { QuickGenerationWorkflowService } from "../lifecycle/generation/QuickGenerationWorkflowService.ts"
 import { createWorkflowExecutions, type StepResumer } from "../lifecycle/generation/workflowExecutions.ts"
 import { QUICK_GENERATION_TOOLS } from "../lifecycle/tools/presentationTools.ts"
+import { cancelRun } from "../lifecycle/workflow/cancelRun.ts"
 import { SqliteWorkflowPersistence } from "../lifecycle/workflow/SqliteWorkflowPersistence.ts"
 import { VanteloWorkflowWorker } from "../lifecycle/workflow/VanteloWorkflowWorker.ts"
 import type { WorkflowLifecycleEvent } from "../shell/telemetry/workflowTelemetry.ts"
@@ -79,6 +80,11 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
     onCancelRequested: () => worker.reconcileOnce(),
   })
 
+  const stopGeneration = async (project: ProjectSnapshot) => {
+    if (project.workflowType !== "quick-generate" && project.workflowType !== "generate-pptx") return
+    if (isActive(await workflowRuns.load(project))) await quick.stop(project.id)
+  }
+
   return {
     quick,
     worker,
@@ -93,14 +99,13 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
         .releaseAbandoned((projectId) => recovery.load(projectId))
         .catch((error: unknown) => onWorkflowEvent({ type: "workflow.release-failed", error }))
     },
-    /** Never fails: without an engine nothing works on the project. */
+    /** Ends whatever the agent does for a project, and will do later. Never fails. */
     async stopWork(project: ProjectSnapshot): Promise<void> {
-      if (project.workflowType !== "quick-generate" && project.workflowType !== "generate-pptx") return
-      try {
-        if (isActive(await workflowRuns.load(project))) await quick.stop(project.id)
-      } catch (error) {
-        onWorkflowEvent({ type: "project.stop-failed", projectId: project.id, error })
-      }
+      const report = (error: unknown) => onWorkflowEvent({ type: "project.stop-failed", projectId: project.id, error })
+      await stopGeneration(project).catch(report)
+      // What is left has failed, or works on an edit.
+      const left = await workflows.loadActiveRun(project.id).catch(report)
+      if (left) await cancelRun({ workflows, sessions, onError: report }, left, project).catch(report)
     },
   }
 }

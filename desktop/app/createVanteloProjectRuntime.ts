@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { ExportHistoryService } from "../lifecycle/export/ExportHistoryService.ts"
 import { QuickGenerationExportService } from "../lifecycle/export/QuickGenerationExportService.ts"
 import { recoverInterruptedProjects } from "../lifecycle/project/recoverInterruptedProjects.ts"
-import { removeAbandonedExports } from "../runtime/deck/removeAbandonedExports.ts"
+import { removeAbandonedFiles } from "../runtime/deck/removeAbandonedFiles.ts"
 import type { PresentationRuntime } from "../runtime/installation/PresentationRuntime.ts"
 import { application } from "../shell/application.ts"
 import { getStore } from "../shell/settings/getStore.ts"
@@ -76,6 +76,8 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     service: createExportService(database, presentationRuntime),
   })
 
+  let isClosed = false
+
   const report = (type: string) => (error: unknown) => onWorkflowEvent({ type, error })
 
   /** Brings in order what a process has left half done that died: an earlier application, or the engine. */
@@ -89,7 +91,7 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
       id: randomUUID,
       onError: report("project.recovery-failed"),
     })
-    await Promise.all(idleProjects.map(({ projectPath }) => removeAbandonedExports(projectPath)))
+    await Promise.all(idleProjects.map(({ projectPath }) => removeAbandonedFiles(projectPath)))
   }
 
   return {
@@ -111,6 +113,8 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     /** Takes up the runs that an earlier start has left. */
     start: () => worker.start(),
     async close(): Promise<void> {
+      if (isClosed) return
+      isClosed = true
       try {
         await worker.close()
       } finally {

@@ -77,22 +77,27 @@ export const createEngine = ({ logger, sparePort, environment, onEvent, onStarte
     if (isWanted) logger.error(message, { error })
   }
 
+  const start = async () => {
+    try {
+      logger.log("spawning sidecar", { url: server.url })
+      const health = await launch()
+      firstStart.resolve(server)
+      await healthy(health).catch((error: unknown) => report("sidecar health check failed", error))
+      onStarted()
+    } catch (error) {
+      firstStart.reject(error)
+      report("failed to start sidecar", error)
+    }
+  }
+  let started = Promise.resolve()
+
   return {
     connection: () => connection,
     stop,
-    async start() {
-      try {
-        logger.log("spawning sidecar", { url: server.url })
-        const health = await launch()
-        firstStart.resolve(server)
-        await healthy(health).catch((error: unknown) => report("sidecar health check failed", error))
-        onStarted()
-      } catch (error) {
-        firstStart.reject(error)
-        report("failed to start sidecar", error)
-      }
-    },
+    start: () => (started = start()),
     async restart() {
+      // Whoever waits for the first start would hear that it has failed.
+      await started
       logger.log("restarting local sidecar to apply the model configuration")
       await stop()
       let failure: unknown

@@ -1,5 +1,5 @@
 import { homedir } from "node:os"
-import { join } from "node:path"
+import { isAbsolute, join } from "node:path"
 import packageJson from "../package.json" with { type: "json" }
 
 /** Releases of different channels live side by side on a machine. */
@@ -28,7 +28,9 @@ const applicationData: Partial<Record<NodeJS.Platform, FolderOf>> = {
   win32: (home, env) => env["APPDATA"] || join(home, "AppData", "Roaming"),
 }
 
-const configuration: FolderOf = (home, env) => env["XDG_CONFIG_HOME"] || join(home, ".config")
+/** Relative folders are to be ignored there. */
+const configuration: FolderOf = (home, { XDG_CONFIG_HOME: folder = "" }) =>
+  isAbsolute(folder) ? folder : join(home, ".config")
 
 export const userDataFolder = (home = homedir(), env = process.env): string =>
   join((applicationData[process.platform] ?? configuration)(home, env), APP_IDS[CHANNEL])

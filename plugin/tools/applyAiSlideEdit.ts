@@ -1,5 +1,7 @@
 import { calibrationProposalEditRequestSchema } from "@vantelo/contracts/calibrationCommands"
+import type { StoredProposal } from "@vantelo/desktop/calibration/stores/CalibrationProposal"
 import { inTurn } from "@vantelo/desktop/lifecycle/project/inTurn"
+import type { AiSlideEditResult } from "@vantelo/desktop/lifecycle/tools/toolResults"
 import { boundProject } from "../boundProject.ts"
 import { type PluginOptions, pluginServices } from "../PluginServices.ts"
 import { answer, defineTool } from "../Tool.ts"
@@ -13,7 +15,16 @@ export const applyAiSlideEditTool = (options: PluginOptions) =>
       inTurn(context.directory, async () => {
         const services = pluginServices(options)
         const { id: projectId } = boundProject(services, context)
-        const { id, status, summary } = await services.proposals.stage({ ...edit, projectId }, context.sessionID)
-        return answer("Slide edit proposed", { proposalId: id, status, summary })
+        const proposal = await services.proposals.stage({ ...edit, projectId }, context.sessionID)
+        return answer("Slide edit proposed", resultOf(proposal, edit.slideId))
       }),
   })
+
+const resultOf = (
+  { id: proposalId, projectId, risk, status, summary = "" }: StoredProposal,
+  slideId: string,
+): AiSlideEditResult => ({
+  ...{ projectId, slideId, proposalId, risk, summary },
+  // This slide is done, whatever has become of others.
+  status: status === "READY" || status === "ACCEPTED" ? status : "PARTIAL",
+})

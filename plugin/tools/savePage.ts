@@ -17,6 +17,7 @@ import * as z from "zod"
 import { boundProject } from "../boundProject.ts"
 import { pageGuide, type PluginOptions, type PluginServices, pluginServices } from "../PluginServices.ts"
 import { answer, defineTool, type ToolContext } from "../Tool.ts"
+import { wantedPages } from "../wantedPages.ts"
 import { adoptPictures, pictureFile } from "./adoptPictures.ts"
 
 const MAX_PAGE_CHARACTERS = 10 * 2 ** 20
@@ -67,17 +68,19 @@ export const savePage = async (services: PluginServices, args: PageArguments, co
 const writable = ["GENERATING", "READY_FOR_REVIEW", "COMPLETED"]
 
 const requirePlace = async (
-  { pages }: PluginServices,
-  { id, status, workflowType, pageCount }: ProjectSnapshot,
+  services: PluginServices,
+  project: ProjectSnapshot,
   { pageNumber, totalPages }: PageArguments,
 ) => {
+  const { id, status } = project
   if (!writable.includes(status)) throw new Error(`Pages can't be saved while the project is ${status}`)
-  if (await pages.hasCalibration(id)) throw new Error("The deck is being polished by its user and takes no new pages")
-  const isQuick = workflowType === "quick-generate"
-  const isDeck = isQuick
-    ? totalPages >= QUICK_GENERATION_MIN_PAGE_COUNT && totalPages <= QUICK_GENERATION_MAX_PAGE_COUNT
-    : totalPages === pageCount
-  if (!isDeck) throw new Error(`${PAGE_COMPATIBILITY}totalPages must be ${isQuick ? "3 to 20" : pageCount}`)
+  if (await services.pages.hasCalibration(id))
+    throw new Error("The deck is being polished by its user and takes no new pages")
+  const wanted = await wantedPages(services, project)
+  const [fewest, most] = wanted ? [wanted, wanted] : [QUICK_GENERATION_MIN_PAGE_COUNT, QUICK_GENERATION_MAX_PAGE_COUNT]
+  if (totalPages < fewest || totalPages > most) {
+    throw new Error(`${PAGE_COMPATIBILITY}totalPages must be ${wanted ?? `${fewest} to ${most}`}`)
+  }
   if (pageNumber > totalPages) throw new Error(`${PAGE_COMPATIBILITY}pageNumber must be 1 to ${totalPages}`)
 }
 

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto"
-import { linkSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs"
+import { existsSync, linkSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs"
 import { copyFile, open } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import { onceReleased } from "../../files/onceReleased.ts"
@@ -77,6 +77,8 @@ export class DeliveryFiles {
    * still, or one that the user has changed since.
    */
   async recover(): Promise<void> {
+    // The new content leaves its own name only when it takes the destination's.
+    if (existsSync(this.#paths.tmp)) return this.settle()
     const delivered = readIfThere(this.#paths.pending)
     const present = await digestOf(this.destination).catch(missing)
     if (delivered && present === delivered) return this.takeBack()

@@ -83,6 +83,8 @@ describe("after a crash, the next delivery to the same place first brings back",
   it.each([
     ["a copy that never became whole", { tmp: "new d" }, "older", "older"],
     ["a copy that was not in place yet", { tmp: "new deck", pending: sha256("new deck") }, "older", "older"],
+    ["a second copy of the same deck", { tmp: "new deck", pending: sha256("new deck") }, "new deck", "new deck"],
+    ["half a backup of it", { tmp: "new deck", pending: sha256("new deck"), backup: "new" }, "new deck", "new deck"],
     ["a place that was empty for a moment", { backup: "older", pending: "" }, undefined, "older"],
     ["a delivery that was final", { backup: "older" }, "new deck", "new deck"],
   ])("the right file after %s", async (_what, files, present, expected) => {

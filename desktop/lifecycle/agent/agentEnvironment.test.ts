@@ -68,3 +68,20 @@ it("new settings wait for the agent, are applied once, and are given up when it 
   expect(await applier(0).schedule()).toBe(false)
   expect([reloads, told]).toEqual([2, ["reloaded", "failed", "deferred"]])
 })
+
+it("a change that comes while the engine starts is applied too", async () => {
+  let [setting, seen] = ["old", ""]
+  const applier = createVanteloAgentRuntimeApplier({
+    isBusy: () => false,
+    async reload() {
+      seen = setting
+      if (setting === "old") void change("new")
+    },
+  })
+  const change = (next: string) => {
+    setting = next
+    return applier.schedule()
+  }
+  expect(await change("old")).toBe(true)
+  expect(seen).toBe("new")
+})

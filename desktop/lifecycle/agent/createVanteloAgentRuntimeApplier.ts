@@ -18,6 +18,7 @@ export const createVanteloAgentRuntimeApplier = (options: AgentRuntimeApplierOpt
   const { isBusy, reload, delay = (ms) => pause(ms, undefined, { ref: false }) } = options
   const { pollIntervalMs = 500, maxWaitMs = 15 * 60_000 } = options
   let pending: Promise<boolean> | undefined
+  let hasChanged = false
 
   const calm = async () => {
     for (const deadline = Date.now() + maxWaitMs; isBusy(); await delay(pollIntervalMs)) {
@@ -27,24 +28,30 @@ export const createVanteloAgentRuntimeApplier = (options: AgentRuntimeApplierOpt
   }
   const apply = async () => {
     try {
-      if (!(await calm())) {
-        options.onDeferred?.()
-        return false
+      // The engine reads its settings while it starts, and may miss a change that comes then.
+      while (hasChanged) {
+        if (!(await calm())) {
+          options.onDeferred?.()
+          return false
+        }
+        hasChanged = false
+        await reload()
+        options.onReloaded?.()
       }
-      await reload()
-      options.onReloaded?.()
       return true
     } catch (error) {
       options.onError?.(error)
       return false
+    } finally {
+      pending = undefined
     }
   }
 
   return {
     /** Answers whether the engine has the settings now. Changes made while one application is pending are part of it. */
     schedule: (): Promise<boolean> => {
-      pending ??= apply().finally(() => (pending = undefined))
-      return pending
+      hasChanged = true
+      return (pending ??= apply())
     },
   }
 }

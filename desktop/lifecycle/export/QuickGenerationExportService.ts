@@ -170,9 +170,11 @@ export class QuickGenerationExportService {
     calibrationSnapshot: CalibrationExportSnapshot | undefined,
   ): Promise<ExportVersion | undefined> {
     if (project.workflowType === "beautify-pptx") return undefined
-    const found = calibrationSnapshot
-      ? await this.#persistence.findSucceededByCalibrationSnapshot(project.id, calibrationSnapshot)
-      : await this.#persistence.findSucceededBySourceDigest(project.id, exportSourceDigest(quality))
+    // It is never delivered twice, whatever has become of its file.
+    if (calibrationSnapshot) {
+      return this.#persistence.findSucceededByCalibrationSnapshot(project.id, calibrationSnapshot)
+    }
+    const found = await this.#persistence.findSucceededBySourceDigest(project.id, exportSourceDigest(quality))
     return found && (await isThere(project, found)) ? found : undefined
   }
 

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto"
 import { expect, it, vi } from "vitest"
 import { findProject } from "../../storage/SqliteProjectRepository.ts"
 import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
+import { until } from "../../testing/until.ts"
 import { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
 import type { AgentEventSubscription } from "../agent/TessaretSessionAdapter.ts"
 import {
@@ -107,4 +108,25 @@ it("finds a session that has ended without a word", async () => {
   const { check } = await watch(storage, { isWorking: async () => false })
   expect(await check(2)).toBeUndefined()
   expect(await check(1)).toBe("SESSION_DISCONNECTED")
+})
+
+it("tells that a session has ended although nothing can be stored", async () => {
+  using storage = temporaryStorage()
+  const { watcher, check } = await watch(storage, { isWorking: async () => false })
+  await check(2)
+  storage.database.exec(
+    "CREATE TRIGGER no_room BEFORE UPDATE ON workflow_steps BEGIN SELECT RAISE(FAIL, 'disk is full'); END",
+  )
+  const last = watcher.check()
+  await until(async () => (await check(0)) === "SESSION_DISCONNECTED")
+  storage.database.exec("DROP TRIGGER no_room")
+  await last
+  expect(await check(0)).toBe("SESSION_DISCONNECTED")
+})
+
+it("leaves a deck complete that was made before the model fell silent", async () => {
+  using storage = temporaryStorage()
+  const { check } = await watch(storage, {})
+  storage.database.exec(`PRAGMA foreign_keys = OFF; UPDATE projects SET status = 'COMPLETED', latest_export_id = 'v1'`)
+  expect(await check(MOST_SILENT_CHECKS)).toBeUndefined()
 })

@@ -10,7 +10,13 @@ import {
   VANTELO_RUN_QUALITY_CHECK_TOOL,
   VANTELO_SAVE_PAGE_TOOL,
 } from "../tools/presentationTools.ts"
-import { agentToolFailureCode, isRetryablePageFailure, modelFailureCode, sessionFailureCode } from "./agentFailures.ts"
+import {
+  agentToolFailureCode,
+  failureCodeIn,
+  isRetryablePageFailure,
+  modelFailureCode,
+  sessionFailureCode,
+} from "./agentFailures.ts"
 import type { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
 import { isActive } from "./generationViews.ts"
 
@@ -91,8 +97,8 @@ export class GenerationWatcher {
     const isWorking = await this.#options.sessions.isWorking(sessionId, projectPath)
     this.#restingChecks = isWorking ? 0 : this.#restingChecks + 1
     if (this.#restingChecks < MOST_RESTING_CHECKS || this.#closed) return
-    await this.#rest()
     this.close()
+    await this.#rest().catch(() => this.#stop("SESSION_DISCONNECTED", "Agent Session was lost"))
   }
 
   /** Gives up on a model that has failed for too long. */
@@ -197,26 +203,38 @@ export class GenerationWatcher {
   }
 
   async #rest(): Promise<void> {
-    const { projectId } = this.#generation
     await this.#saveProgress()
-    const project = await this.#options.loadProject(projectId)
+    const project = await this.#loadProject()
     const activity = await this.#options.workflowRuns.reconcile(project)
     if (project.workflowType !== "quick-generate" || !isActive(activity)) return
     await this.#fail("SESSION_DISCONNECTED", "Agent Session ended before terminal artifacts were committed")
   }
 
   async #activity(): Promise<QuickGenerationActivity> {
-    const project = await this.#options.loadProject(this.#generation.projectId)
-    return this.#options.workflowRuns.load(project)
+    return this.#options.workflowRuns.load(await this.#loadProject())
+  }
+
+  #loadProject(): Promise<ProjectSnapshot> {
+    return this.#options.loadProject(this.#generation.projectId)
   }
 
   async #stop(failureCode: string, message: string): Promise<void> {
     const { sessionId, projectPath } = this.#generation
     await this.#options.sessions.abort(sessionId, projectPath).catch(() => {})
-    await this.#fail(failureCode, message)
+    if (!(await this.#isMade())) await this.#fail(failureCode, message)
+  }
+
+  /** A deck that is made completes its run. What goes wrong after it, such as the agent's closing words, doesn't matter. */
+  async #isMade(): Promise<boolean> {
+    try {
+      return (await this.#options.workflowRuns.reconcile(await this.#loadProject())).state === "completed"
+    } catch {
+      return false
+    }
   }
 
   async #fail(failureCode: string, message: string): Promise<void> {
-    await this.#options.workflowRuns.failInTime(this.#generation.projectId, failureCode, message)
+    const { projectId, projectPath } = this.#generation
+    await this.#options.workflowRuns.failInTime(projectId, await failureCodeIn(projectPath, failureCode), message)
   }
 }

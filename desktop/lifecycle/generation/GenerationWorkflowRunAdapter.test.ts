@@ -27,20 +27,25 @@ it("a generation whose application died is the user's again as soon as the next 
     actions: { retry: true },
     failure: { code: "WORKFLOW_RESUME_UNSUPPORTED" },
   })
-  const again = await next.start(test.project(), "quick-generation", 5)
-  expect(again).toMatchObject({ state: "running", completedPages: 2, startedAt: again.lastProgressAt })
+  const again = await next.start(test.project(), "quick-generation", 8)
+  const progress = { completedPages: 2, totalPages: 8, startedAt: again.lastProgressAt }
+  expect(again).toMatchObject({ state: "running", ...progress })
   await next.releaseAbandoned(test.load)
   expect(await next.load(test.project())).toMatchObject({ state: "running" })
 })
 
-it("a deck that was finished just before its application died is finished", async () => {
+it.each(["before", "while"])("a deck is finished whose application died %s its run was closed", async (moment) => {
   using test = await open()
   const dead = test.adapterOf("dead")
   await dead.start(test.project(), "quick-generation", 5, 5)
   await dead.saveProgress(test.project().id, { exported: true })
+  if (moment === "while") await dead.completeCurrent(test.project().id, "agent-generation-turn", "0".repeat(64))
   const next = test.adapterOf("next")
   await next.releaseAbandoned(async () => ({ ...test.project(), status: "COMPLETED", latestExportId: "export" }))
   expect(await next.snapshot(test.project())).toMatchObject({ status: "COMPLETED" })
+  // As after a later check that broke off.
+  const checked = { ...test.project(), latestExportId: "export" }
+  expect([checked.status, (await next.load(checked)).state]).toEqual(["GENERATING", "completed"])
 })
 
 it("a run that the application began and died is begun in full by the next start", async () => {
@@ -75,4 +80,22 @@ it("a run whose failure can't be stored yet fails as soon as it can, unless it h
   await runs.start(test.project(), "quick-generation", 5)
   await failing
   expect(await runs.load(test.project())).toMatchObject({ state: "running", attempt: 3 })
+})
+
+it("a failure that can't be stored yet is told, and a new try need not wait for it", async () => {
+  using test = await open()
+  const runs = test.adapterOf("me")
+  const disk = vi.spyOn(test.persistence, "failStep")
+  await runs.start(test.project(), "quick-generation", 5)
+  disk.mockRejectedValueOnce(new Error("database or disk is full"))
+  const failing = runs.failInTime(test.project().id, "DISK_FULL", "The disk was full")
+  await until(() => disk.mock.calls.length === 1)
+  expect(await runs.load(test.project())).toMatchObject({ state: "retryable-failed" })
+  expect(await runs.snapshot(test.project())).toMatchObject({
+    failure: { code: "DISK_FULL" },
+    actions: { retry: true },
+  })
+  expect(await runs.start(test.project(), "quick-generation", 5)).toMatchObject({ state: "running", attempt: 2 })
+  await failing
+  expect(await runs.load(test.project())).toMatchObject({ state: "running", attempt: 2 })
 })

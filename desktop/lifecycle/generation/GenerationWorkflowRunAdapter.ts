@@ -8,7 +8,7 @@ import type {
   WorkflowSnapshot,
   WorkflowStepRecord,
 } from "@vantelo/contracts/workflowRun"
-import type { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
+import type { SqliteWorkflowPersistence, StepFailure } from "../workflow/SqliteWorkflowPersistence.ts"
 import { addWorkflowLease } from "../workflow/VanteloWorkflowWorker.ts"
 import { classifyWorkflowFailure, workflowFailureStatus } from "../workflow/workflowFailure.ts"
 import { digestOf } from "./digest.ts"
@@ -19,6 +19,7 @@ import {
   type GenerationProgress,
   progressOf,
   snapshotFromRun,
+  withFailure,
 } from "./generationViews.ts"
 import type { RouteStep } from "./standardRoute.ts"
 
@@ -59,6 +60,8 @@ export class GenerationWorkflowRunAdapter {
   readonly #id: () => string
   readonly #now: () => string
   readonly #tell: (event: GenerationLifecycleEvent) => void
+  /** By their projects. Their user reads them nevertheless. */
+  readonly #unstoredFailures = new Map<string, StepFailure>()
 
   constructor({ persistence, owner, id, now, onEvent }: GenerationRunOptions) {
     this.#persistence = persistence
@@ -78,10 +81,12 @@ export class GenerationWorkflowRunAdapter {
   ): Promise<QuickGenerationActivity> {
     if (routeId !== "quick-generation" && !route) throw new Error("Durable generation route is required")
     await this.#endOther(project.id)
+    const unstored = this.#unstoredFailures.get(project.id)
+    if (unstored) await this.fail(project.id, unstored.failureCode, unstored.failureMessage ?? "")
     const active = await this.#active(project.id)
     // The application can have ended while the run began.
     const hasBegun = active && currentStepOf(active)?.stepKey !== "ensure-session"
-    if (hasBegun) await this.#resume(active)
+    if (hasBegun) await this.#resume(active, totalPages)
     else {
       const steps = route ?? quickSteps(project.id, routeId, totalPages)
       const run = active?.run ?? (await this.#create(project.id, routeId, steps))
@@ -99,17 +104,27 @@ export class GenerationWorkflowRunAdapter {
     at = this.#now(),
   ): Promise<void> {
     await this.#persistence.endLeasesOfOthers({ owner: this.#owner, now: at })
+    const failures: unknown[] = []
     for (const state of await this.#persistence.reconcile(at)) {
-      const { id, projectId, routeId } = state.run
-      const step = currentStepOf(state)
-      const isAbandoned = step?.status === "RUNNING" && step.leaseOwner !== this.#owner
-      if (routeId !== "quick-generation" || !isAbandoned) continue
-      const project = await loadProject(projectId)
-      if (!project || !(await this.#claim(id, step.stepKey, at))) continue
-      // The deck may have been finished just before.
-      await this.reconcile(project)
-      await this.fail(projectId, "WORKFLOW_RESUME_UNSUPPORTED", "The application ended during the generation", at)
+      await this.#release(state, loadProject, at).catch((failure: unknown) => failures.push(failure))
     }
+    if (failures.length > 0) throw new AggregateError(failures, "Runs of the last application could not be ended")
+  }
+
+  async #release(
+    state: WorkflowRunWithSteps,
+    loadProject: (projectId: string) => Promise<ProjectSnapshot | undefined>,
+    at: string,
+  ): Promise<void> {
+    const { id, projectId, routeId } = state.run
+    const step = currentStepOf(state)
+    const isAbandoned = step?.status === "RUNNING" && step.leaseOwner !== this.#owner
+    if (!step || routeId !== "quick-generation" || !(isAbandoned || step.stepKey === CLOSING_STEP)) return
+    const project = await loadProject(projectId)
+    if (!project || !(await this.#claim(id, step.stepKey, at))) return
+    // The deck may have been finished just before.
+    await this.reconcile(project)
+    await this.fail(projectId, "WORKFLOW_RESUME_UNSUPPORTED", "The application ended during the generation", at)
   }
 
   async completeCurrent(projectId: string, stepKey: string, outputDigest: string, at = this.#now()): Promise<void> {
@@ -120,10 +135,19 @@ export class GenerationWorkflowRunAdapter {
   }
 
   async load(project: ProjectSnapshot, fallbackTotalPages = project.pageCount): Promise<QuickGenerationActivity> {
-    const active = await this.#active(project.id)
-    const isDone = project.status === "COMPLETED" || project.status === "READY_FOR_REVIEW"
-    const run = active ?? (isDone ? await this.#latest(project.id) : undefined)
-    return run ? activityFromRun(run, project, fallbackTotalPages) : activityFromProject(project)
+    const run = (await this.#active(project.id)) ?? (await this.#endedRun(project))
+    return run ? activityFromRun(this.#asItIs(run), project, fallbackTotalPages) : activityFromProject(project)
+  }
+
+  /** A deck that its user has exported after the generation had failed leaves nothing to be tried again. */
+  async settle({ id, status, latestExportId }: ProjectSnapshot): Promise<void> {
+    const active = status === "COMPLETED" ? await this.#active(id) : undefined
+    const step = active && currentStepOf(active)
+    if (!step || !["RETRYABLE_FAILED", "BLOCKED"].includes(step.status)) return
+    const completedAt = this.#now()
+    if (!(await this.#claim(step.runId, step.stepKey, completedAt))) return
+    const outputDigest = `export:${latestExportId}`
+    await this.#persistence.completeStepAndCancelPending({ ...this.#owned(step), outputDigest, completedAt })
   }
 
   async snapshot(
@@ -131,13 +155,17 @@ export class GenerationWorkflowRunAdapter {
     fallbackTotalPages = project.pageCount,
   ): Promise<WorkflowSnapshot | undefined> {
     const latest = await this.#latest(project.id)
-    return latest && snapshotFromRun(latest, fallbackTotalPages)
+    return latest && snapshotFromRun(this.#asItIs(latest), fallbackTotalPages)
   }
 
-  async heartbeat(projectId: string, at = this.#now()): Promise<void> {
+  async heartbeat(projectId: string, at = this.#now(), leaseExpiresAt = addWorkflowLease(at)): Promise<void> {
     const step = await this.#runningStep(projectId)
-    if (!step) return
-    await this.#persistence.heartbeat({ ...this.#owned(step), now: at, leaseExpiresAt: addWorkflowLease(at) })
+    if (step) await this.#persistence.heartbeat({ ...this.#owned(step), now: at, leaseExpiresAt })
+  }
+
+  /** Leaves the step in hand to the workflow worker. */
+  async handOver(projectId: string, at = this.#now()): Promise<void> {
+    await this.heartbeat(projectId, at, at)
   }
 
   /** Lays new values over those that the step in hand has. */
@@ -162,10 +190,10 @@ export class GenerationWorkflowRunAdapter {
   ): Promise<WorkflowRunWithSteps | undefined> {
     const step = await this.#runningStep(projectId)
     const active = step && (await this.#active(projectId))
+    this.#unstoredFailures.delete(projectId)
     if (!step || !active) return undefined
     const policy = classifyWorkflowFailure(failureCode)
-    this.#tell({ kind: "run-failed", ...identityOf(active.run), stepKey: step.stepKey, failureCode: policy.code })
-    return this.#persistence.failStep({
+    const failure: StepFailure = {
       ...this.#owned(step),
       status: workflowFailureStatus(policy, undefined),
       failureCode: policy.code,
@@ -173,7 +201,12 @@ export class GenerationWorkflowRunAdapter {
       resumeAction: policy.automatic ? "RETRY_STEP" : policy.action,
       failureMessage: message,
       failedAt: at,
-    })
+    }
+    this.#unstoredFailures.set(projectId, failure)
+    const failed = await this.#persistence.failStep(failure)
+    this.#unstoredFailures.delete(projectId)
+    this.#tell({ kind: "run-failed", ...identityOf(active.run), stepKey: step.stepKey, failureCode: policy.code })
+    return failed
   }
 
   /**
@@ -201,7 +234,7 @@ export class GenerationWorkflowRunAdapter {
     const { totalPages = project.pageCount } = progress
     await this.saveProgress(project.id, progress)
     const active = await this.#active(project.id)
-    if (active && hasDeck(project, progressOf(active))) await this.#completeWith(project, active)
+    if (active && hasDeck(project, active)) await this.#completeWith(project, active)
     return this.load(project, totalPages)
   }
 
@@ -213,8 +246,8 @@ export class GenerationWorkflowRunAdapter {
       await this.#persistence.completeStep({ ...this.#owned(step), outputDigest, completedAt: at })
     }
     if (!(await this.#active(project.id))) return
-    await this.#claimAndComplete(active.run.id, "verify-terminal-artifacts", at, outputDigest)
-    this.#tell({ kind: "run-completed", ...identityOf(active.run), stepKey: "verify-terminal-artifacts" })
+    await this.#claimAndComplete(active.run.id, CLOSING_STEP, at, outputDigest)
+    this.#tell({ kind: "run-completed", ...identityOf(active.run), stepKey: CLOSING_STEP })
   }
 
   /** An edit that failed, or that waits for its user, must not keep a new deck from being made. */
@@ -228,7 +261,7 @@ export class GenerationWorkflowRunAdapter {
     await this.#persistence.completeCancellation(active.run.id, at)
   }
 
-  async #resume(active: WorkflowRunWithSteps): Promise<void> {
+  async #resume(active: WorkflowRunWithSteps, totalPages: number): Promise<void> {
     const step = currentStepOf(active)
     const { id, projectId, routeId } = active.run
     if (!step || !["PENDING", "RETRY_WAIT", "RETRYABLE_FAILED", "BLOCKED"].includes(step.status)) return
@@ -237,7 +270,7 @@ export class GenerationWorkflowRunAdapter {
     if (isWorkers && step.status === "RETRYABLE_FAILED") return
     const startedAt = this.#now()
     await this.#claim(id, step.stepKey, startedAt)
-    await this.saveProgress(projectId, { startedAt }, startedAt)
+    await this.saveProgress(projectId, { startedAt, totalPages }, startedAt)
   }
 
   #create(projectId: string, routeId: GenerationRouteId, steps: readonly PlannedStep[]): Promise<WorkflowRunRecord> {
@@ -287,6 +320,20 @@ export class GenerationWorkflowRunAdapter {
     await this.#persistence.completeStep({ ...this.#owned(step), outputDigest, completedAt: at })
   }
 
+  #asItIs(state: WorkflowRunWithSteps): WorkflowRunWithSteps {
+    const failure = this.#unstoredFailures.get(state.run.projectId)
+    return failure ? withFailure(state, failure) : state
+  }
+
+  /** That of a deck that is done. One that was stopped tells nothing of a deck that was exported after it. */
+  async #endedRun({ id, status, latestExportId }: ProjectSnapshot): Promise<WorkflowRunWithSteps | undefined> {
+    // A deck that went out is checked again after a change, and such a check can break off.
+    const isChecked = (status === "GENERATING" || status === "QUALITY_CHECKING") && latestExportId !== undefined
+    if (status !== "COMPLETED" && status !== "READY_FOR_REVIEW" && !isChecked) return undefined
+    const latest = await this.#latest(id)
+    return status !== "READY_FOR_REVIEW" && latest?.run.status !== "COMPLETED" ? undefined : latest
+  }
+
   #owned({ runId, stepKey }: WorkflowStepRecord) {
     return { runId, stepKey, owner: this.#owner }
   }
@@ -307,11 +354,18 @@ export class GenerationWorkflowRunAdapter {
   }
 }
 
-/** Only a deck that this run has exported, not one of an earlier day. */
-const hasDeck = ({ status, latestExportId }: ProjectSnapshot, { exported, exportBefore }: GenerationProgress) =>
-  (status === "COMPLETED" || status === "READY_FOR_REVIEW") &&
-  latestExportId !== undefined &&
-  (exported === true || latestExportId !== exportBefore)
+const CLOSING_STEP = "verify-terminal-artifacts"
+
+/** Only a deck that this run has exported, not one of an earlier day. Runs without the closing step export nothing. */
+const hasDeck = ({ status, latestExportId }: ProjectSnapshot, run: WorkflowRunWithSteps) => {
+  const { exported, exportBefore } = progressOf(run)
+  return (
+    run.steps.some(({ stepKey }) => stepKey === CLOSING_STEP) &&
+    (status === "COMPLETED" || status === "READY_FOR_REVIEW") &&
+    latestExportId !== undefined &&
+    (exported === true || latestExportId !== exportBefore)
+  )
+}
 
 const identityOf = ({ id, projectId, routeId }: WorkflowRunRecord) => ({ runId: id, projectId, routeId })
 
@@ -319,7 +373,7 @@ const quickSteps = (projectId: string, routeId: string, totalPages: number): rea
   Object.entries({
     "ensure-session": "session",
     "agent-generation-turn": `pages:${totalPages}`,
-    "verify-terminal-artifacts": "terminal",
+    [CLOSING_STEP]: "terminal",
   }).map(([stepKey, input], ordinal) => ({
     ...{ stepKey, stepType: stepKey, ordinal, status: "PENDING" },
     inputDigest: digestOf([projectId, routeId, input]),

@@ -1,50 +1,134 @@
 import { randomUUID } from "node:crypto"
-import { expect, it } from "vitest"
-import type { ProjectStatus } from "@vantelo/contracts/project"
+import { expect, it, vi } from "vitest"
+import type { ProjectSnapshot, ProjectStatus } from "@vantelo/contracts/project"
 import { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
-import { findProject, saveProject } from "../../storage/SqliteProjectRepository.ts"
-import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
+import { saveProject } from "../../storage/SqliteProjectRepository.ts"
+import { openGeneratedDeck } from "../testing/openGeneratedDeck.ts"
 import { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
 import { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
 import { QuickGenerationWorkflowService } from "./QuickGenerationWorkflowService.ts"
 
-it("a generation that is stopped during its check rests, and can be started again at once", async () => {
-  using storage = temporaryStorage()
-  const { database } = storage
-  const { id } = await storage.addProject({ workflowType: "quick-generate" })
-  const put = (status: ProjectStatus) => saveProject(database, { ...findProject(database, id)!, status })
+/** A project with three pages, and an engine that accepts everything and does nothing. */
+const open = async () => {
+  const deck = await openGeneratedDeck()
+  const { database } = deck.storage
   const persistence = new SqliteWorkflowPersistence(database)
+  const workflowRuns = new GenerationWorkflowRunAdapter({ persistence, owner: "me", id: randomUUID })
+  const recovery = new LocalProjectRecoveryPersistence(database)
+  const sessions = {
+    create: async () => ({ id: "ses_1" }),
+    validate: async () => true,
+    prompt: async () => {},
+    hasTools: async () => true,
+    isWorking: async () => true,
+    modelFailure: async () => undefined,
+    events: async () => ({ events: new ReadableStream(), close: () => {} }),
+    abort: async () => true,
+  }
   const service = new QuickGenerationWorkflowService({
-    persistence: new LocalProjectRecoveryPersistence(database),
-    sessions: {
-      create: async () => ({ id: "ses_1" }),
-      validate: async () => true,
-      prompt: async () => {},
-      hasTools: async () => true,
-      isWorking: async () => true,
-      modelFailure: async () => undefined,
-      events: async () => ({ events: new ReadableStream(), close: () => {} }),
-      abort: async () => {
-        // The check hears of it, and gives the project back.
-        setTimeout(put, 100, "GENERATING")
-        return true
-      },
-    },
+    persistence: recovery,
+    sessions,
     runtime: { quickGeneration: async () => true },
-    generatedPages: async () => [],
-    workflowRuns: new GenerationWorkflowRunAdapter({ persistence, owner: "me", id: randomUUID }),
+    generatedPages: async () => [1, 2, 3],
+    workflowRuns,
     id: randomUUID,
     schedule: () => ({ cancel: () => {} }),
     onCancelRequested: async () => {
-      const active = await persistence.loadActiveRun(id)
-      await persistence.completeCancellation(active!.run.id, new Date().toISOString())
+      const active = await persistence.loadActiveRun(deck.id)
+      if (active) await persistence.completeCancellation(active.run.id, new Date().toISOString())
     },
   })
-  await service.start({ projectId: id, projectRevision: 0, prompt: "Tides", pageCount: 3 })
-  put("QUALITY_CHECKING")
-  expect(await service.stop(id)).toMatchObject({
+  const start = (pageCount = 3) => {
+    const { id: projectId, statusRevision: projectRevision } = deck.project()
+    return service.start({ projectId, projectRevision, prompt: "Tides", pageCount })
+  }
+  const put = (status: ProjectStatus, fields: Partial<ProjectSnapshot> = {}) =>
+    saveProject(database, { ...deck.project(), status, ...fields })
+  return {
+    deck,
+    id: deck.id,
+    persistence,
+    recovery,
+    workflowRuns,
+    sessions,
+    service,
+    start,
+    put,
+    [Symbol.dispose]: deck[Symbol.dispose],
+  }
+}
+
+it("a generation that is stopped during its check rests, and can be started again at once", async () => {
+  using test = await open()
+  await test.start()
+  test.put("QUALITY_CHECKING")
+  test.sessions.abort = async () => {
+    // The check hears of it, and gives the project back.
+    setTimeout(test.put, 100, "GENERATING")
+    return true
+  }
+  expect(await test.service.stop(test.id)).toMatchObject({
     projectStatus: "PAUSED",
     activity: { state: "paused" },
     capabilities: { start: { available: true } },
   })
+})
+
+it("a page that is saved in the very moment of the stop doesn't keep the project from resting", async () => {
+  using test = await open()
+  await test.start()
+  const { saveState } = LocalProjectRecoveryPersistence.prototype
+  vi.spyOn(test.recovery, "saveState").mockImplementationOnce((change) => {
+    test.put("GENERATING", { updatedAt: new Date(Date.now() + 1).toISOString() })
+    return saveState.call(test.recovery, change)
+  })
+  expect(await test.service.stop(test.id)).toMatchObject({ projectStatus: "PAUSED" })
+})
+
+it("a deck that is made stays so, also when the agent is stopped before its last words", async () => {
+  using test = await open()
+  await test.start()
+  await test.deck.check()
+  await test.deck.deliver()
+  expect(await test.service.stop(test.id)).toMatchObject({
+    projectStatus: "COMPLETED",
+    activity: { state: "completed" },
+  })
+})
+
+it("a generation that could not begin, or whose check could not store its end, can be tried again", async () => {
+  using test = await open()
+  vi.spyOn(test.persistence, "saveProgress").mockRejectedValueOnce(new Error("database or disk is full"))
+  await expect(test.start()).rejects.toThrow("disk is full")
+  await vi.waitFor(async () => expect((await test.service.load(test.id)).activity.state).toBe("retryable-failed"))
+  test.put("QUALITY_CHECKING")
+  expect(await test.start()).toMatchObject({ projectStatus: "GENERATING", activity: { state: "running", attempt: 2 } })
+})
+
+it.each(["failed", "was stopped"])(
+  "a deck that its user exports is complete, although its generation %s",
+  async (end) => {
+    using test = await open()
+    await test.start()
+    await test.deck.check()
+    if (end === "failed") await test.workflowRuns.fail(test.id, "MODEL_NETWORK_ERROR", "The network is gone")
+    else await test.service.stop(test.id)
+    expect((await test.service.load(test.id)).capabilities.start).toEqual({ available: true })
+    await test.deck.deliver()
+    const { activity, workflow } = await test.service.load(test.id)
+    expect(activity.state).toBe("completed")
+    expect(workflow?.failure).toBeUndefined()
+  },
+)
+
+it("a deck that gets another length keeps its pages, but not the one that closed it", async () => {
+  using test = await open()
+  const prompt = vi.spyOn(test.sessions, "prompt")
+  await test.start(5)
+  expect(prompt).toHaveBeenCalledWith(
+    "ses_1",
+    expect.anything(),
+    expect.stringContaining("第 1、2 页"),
+    expect.anything(),
+  )
 })

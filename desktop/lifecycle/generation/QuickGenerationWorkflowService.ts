@@ -19,11 +19,13 @@ import type { AgentEventSubscription, PromptOptions } from "../agent/TessaretSes
 import { bindingEvent, statusEvent } from "../project/projectEvents.ts"
 import { rebindProjectSession } from "../project/projectSession.ts"
 import { transitionProject, type TransitionTrigger } from "../project/projectTransition.ts"
+import { waysBack } from "../project/recoverInterruptedProjects.ts"
 import {
   VANTELO_EXPORT_PPTX_TOOL,
   VANTELO_RUN_QUALITY_CHECK_TOOL,
   VANTELO_SAVE_PAGE_TOOL,
 } from "../tools/presentationTools.ts"
+import { failureCodeIn } from "./agentFailures.ts"
 import { GenerationWatcher } from "./GenerationWatcher.ts"
 import type { GenerationRouteId, GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
 import { isActive } from "./generationViews.ts"
@@ -95,6 +97,12 @@ const ways: Partial<Record<ProjectStatus, readonly (readonly [ProjectStatus, Tra
   ],
 }
 
+/** When a deck gets another length, another page closes it. */
+const staysIn =
+  (totalPages: number, { pageCount }: ProjectSnapshot) =>
+  (page: number): boolean =>
+    totalPages === pageCount || (page !== totalPages && page !== pageCount)
+
 const quickPromptOptions: PromptOptions = {
   allowedTools: [VANTELO_SAVE_PAGE_TOOL, VANTELO_RUN_QUALITY_CHECK_TOOL, VANTELO_EXPORT_PPTX_TOOL],
   toolChoice: "required",
@@ -121,6 +129,8 @@ export class QuickGenerationWorkflowService {
   async load(projectId: string): Promise<QuickGenerationWorkspace> {
     const project = await this.#requireProject(projectId)
     const { workflowRuns, runtime } = this.#options
+    // The page is shown all the same, and its next look tries again.
+    await workflowRuns.settle(project).catch(() => {})
     const [activity, workflow] = await Promise.all([workflowRuns.load(project), workflowRuns.snapshot(project)])
     const active = isActive(activity)
     const startable = canStart(project, activity)
@@ -145,7 +155,7 @@ export class QuickGenerationWorkflowService {
     const totalPages = request.pageCount ?? QUICK_GENERATION_DEFAULT_PAGE_COUNT
     return this.#startTask(request.projectId, request.projectRevision, async (project) => {
       if (project.workflowType !== "quick-generate") throw new Error("Project is not a Quick Generate workflow")
-      const pages = (await this.#options.generatedPages(project.id)).filter((page) => page <= totalPages)
+      const pages = (await this.#pagesOf(project.id, totalPages)).filter(staysIn(totalPages, project))
       const text = buildQuickGenerationPrompt(project, request.prompt, totalPages, pages)
       return { text, options: quickPromptOptions, totalPages, completedPages: pages.length }
     })
@@ -170,14 +180,15 @@ export class QuickGenerationWorkflowService {
     const project = await this.#requireProject(projectId)
     const { workflowRuns, sessions, onCancelRequested } = this.#options
     if (!isActive(await workflowRuns.load(project))) throw new Error("Quick generation is not running")
-    await workflowRuns.requestCancel(projectId)
     const live = this.#live.get(projectId)
+    // The deck may be made, and only the agent's closing words missing.
+    if (isActive(await workflowRuns.reconcile(project))) await workflowRuns.requestCancel(projectId)
     if (live) {
       await sessions.abort(live.sessionId, project.projectPath)
       this.#endLive(projectId, live)
     }
     await onCancelRequested?.()
-    await this.#pause(live ? await this.#released(projectId) : await this.#requireProject(projectId))
+    await this.#pause(() => (live ? this.#released(projectId) : this.#requireProject(projectId)))
     return this.load(projectId)
   }
 
@@ -215,20 +226,32 @@ export class QuickGenerationWorkflowService {
     const { project, sessionId } = prepared
     const prompt = await this.#save(previous, prepared, initialPrompt, buildPrompt)
     const { totalPages = project.pageCount, completedPages, dispatch } = prompt
-    const activity = await workflowRuns.start(project, routeOf(project), totalPages, completedPages, dispatch?.route)
+    const activity = await workflowRuns
+      .start(project, routeOf(project), totalPages, completedPages, dispatch?.route)
+      .catch(async (failure: unknown) => {
+        const code = await failureCodeIn(project.projectPath, "INTERNAL_ERROR")
+        // Its step may be claimed already, and nobody would do it.
+        void workflowRuns.failInTime(project.id, code, "Generation could not begin")
+        throw failure
+      })
     // The workflow worker does that step.
     if (dispatch?.stepKey === "quality-check" && activity.state !== "running") {
       subscription.close()
       return this.load(project.id)
     }
-    const live = this.#follow(project, sessionId, subscription)
+    const live = this.#follow(project, sessionId, subscription, totalPages)
     try {
       await this.#dispatch(project, sessionId, prompt)
     } catch (failure) {
       this.#endLive(project.id, live)
-      const reason = [project.id, "MODEL_NETWORK_ERROR", "Agent Session prompt failed"] as const
+      const code = await failureCodeIn(project.projectPath, "MODEL_NETWORK_ERROR")
+      const reason = [project.id, code, "Agent Session prompt failed"] as const
       await workflowRuns.fail(...reason).catch(() => void workflowRuns.failInTime(...reason))
       throw failure
+    }
+    if (dispatch?.stepKey === "quality-check") {
+      this.#endLive(project.id, live)
+      await workflowRuns.handOver(project.id)
     }
     return this.load(project.id)
   }
@@ -252,9 +275,15 @@ export class QuickGenerationWorkflowService {
     }
   }
 
-  #follow(project: ProjectSnapshot, sessionId: string, subscription: AgentEventSubscription): LiveExecution {
-    const { workflowRuns, sessions, generatedPages, schedule } = this.#options
+  #follow(
+    project: ProjectSnapshot,
+    sessionId: string,
+    subscription: AgentEventSubscription,
+    totalPages: number,
+  ): LiveExecution {
+    const { workflowRuns, sessions, schedule } = this.#options
     const loadProject = (id: string) => this.#requireProject(id)
+    const generatedPages = (id: string) => this.#pagesOf(id, totalPages)
     const generation = { projectId: project.id, projectPath: project.projectPath, sessionId }
     const watcher = new GenerationWatcher(
       { workflowRuns, sessions, loadProject, generatedPages },
@@ -265,10 +294,18 @@ export class QuickGenerationWorkflowService {
       workflowRuns.heartbeat(project.id, this.#now()).catch(() => {})
       void watcher.check()
     }
+    // One that could not be stopped, since the engine was gone, would count everything twice.
+    const earlier = this.#live.get(project.id)
+    if (earlier) this.#endLive(project.id, earlier)
     const live: LiveExecution = { sessionId, watcher, heartbeat: schedule(beat, HEARTBEAT_MS) }
     this.#live.set(project.id, live)
     void watcher.follow().then(() => this.#endLive(project.id, live))
     return live
+  }
+
+  /** Without those that an earlier, longer deck has left. */
+  async #pagesOf(projectId: string, totalPages: number): Promise<readonly number[]> {
+    return (await this.#options.generatedPages(projectId)).filter((page) => page <= totalPages)
   }
 
   #endLive(projectId: string, live: LiveExecution): void {
@@ -312,7 +349,8 @@ export class QuickGenerationWorkflowService {
     const bound = rebindProjectSession(previous, sessionId, this.#now())
     const events = bound.event ? [bindingEvent(bound.event, id())] : []
     let project = bound.project
-    for (const [target, trigger] of ways[previous.status] ?? []) {
+    const wayBack = waysBack[previous.status]
+    for (const [target, trigger] of ways[previous.status] ?? (wayBack ? [wayBack] : [])) {
       const step = transitionProject(project, target, { at: this.#now(), trigger })
       project = step.project
       events.push(statusEvent(step.event, id(), sessionId))
@@ -346,11 +384,18 @@ export class QuickGenerationWorkflowService {
     }
   }
 
-  async #pause(project: ProjectSnapshot): Promise<void> {
-    if (project.status !== "GENERATING") return
-    const step = transitionProject(project, "PAUSED", { at: this.#now(), trigger: "user-stop" })
-    const events = [statusEvent(step.event, this.#options.id(), project.sessionId)]
-    await this.#options.persistence.saveState({ previousProject: project, project: step.project, events })
+  async #pause(load: () => Promise<ProjectSnapshot>, attempts = 3): Promise<void> {
+    const previousProject = await load()
+    if (previousProject.status !== "GENERATING") return
+    const { project, event } = transitionProject(previousProject, "PAUSED", { at: this.#now(), trigger: "user-stop" })
+    const events = [statusEvent(event, this.#options.id(), project.sessionId)]
+    try {
+      await this.#options.persistence.saveState({ previousProject, project, events })
+    } catch (failure) {
+      // The page that the agent was just saving can come in between.
+      if (attempts === 1) throw failure
+      await this.#pause(load, attempts - 1)
+    }
   }
 
   /** While the engine tries to reach the model again, the agent isn't at work. */
@@ -373,9 +418,13 @@ export class QuickGenerationWorkflowService {
   }
 }
 
-/** A deck that was checked and never exported can be finished too. */
-const canStart = ({ status, latestExportId }: ProjectSnapshot, activity: QuickGenerationActivity) =>
-  !isActive(activity) && (ways[status] !== undefined || (status === "READY_FOR_REVIEW" && !latestExportId))
+const canStart = ({ status, latestExportId }: ProjectSnapshot, activity: QuickGenerationActivity) => {
+  if (isActive(activity)) return false
+  // A deck that was checked and never exported can be finished too.
+  if (status === "READY_FOR_REVIEW") return !latestExportId
+  // A check or an export that could not even store its failure, since the disk was full, has left its project there.
+  return ways[status] !== undefined || (waysBack[status] !== undefined && activity.state === "retryable-failed")
+}
 
 const routeOf = ({ workflowType }: ProjectSnapshot): GenerationRouteId =>
   workflowType === "quick-generate" ? "quick-generation" : "standard-generation"

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest"
 import { classifyWorkflowFailure } from "../workflow/workflowFailure.ts"
-import { modelFailureCode, sessionFailureCode } from "./agentFailures.ts"
+import { isRetryablePageFailure, modelFailureCode, sessionFailureCode } from "./agentFailures.ts"
 
 const failure = { type: "session.error", eventId: "e", sessionId: "s" } as const
 
@@ -26,4 +26,15 @@ it("a model that was given up tells whether it had too many requests", () => {
   const limited = "MODEL_RATE_LIMITED"
   const broken = "MODEL_NETWORK_ERROR"
   expect(messages.map(modelFailureCode)).toEqual([limited, limited, broken, broken])
+})
+
+it("the agent mends its own pages, and nothing else", () => {
+  const failed = (tool: string, error: string) =>
+    isRetryablePageFailure({ type: "tool.failed", eventId: "e", sessionId: "s", callId: "c", tool, error })
+  expect([
+    failed("vantelo_save_page", "Page compatibility: <script> isn't allowed"),
+    failed("vantelo_save_page", "Invalid arguments: pageType: expected string"),
+    failed("vantelo_save_page", "The disk is full"),
+    failed("vantelo_export_pptx", "Invalid arguments: x"),
+  ]).toEqual([true, true, false, false])
 })

@@ -1,12 +1,15 @@
 import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
-import { PAGE_COMPATIBILITY, VANTELO_SAVE_PAGE_TOOL } from "../tools/presentationTools.ts"
+import { hasNoRoom } from "../../files/hasNoRoom.ts"
+import { INVALID_ARGUMENTS, PAGE_COMPATIBILITY, VANTELO_SAVE_PAGE_TOOL } from "../tools/presentationTools.ts"
 
 type ToolFailure = Extract<AgentSessionEvent, { type: "tool.failed" }>
 type SessionFailure = Extract<AgentSessionEvent, { type: "session.error" }>
 
+const isMendable = (error: string) => error.startsWith(PAGE_COMPATIBILITY) || error.startsWith(INVALID_ARGUMENTS)
+
 /** The agent draws a page that is refused again by itself. */
 export const isRetryablePageFailure = ({ tool, error }: ToolFailure): boolean =>
-  tool === VANTELO_SAVE_PAGE_TOOL && error.startsWith(PAGE_COMPATIBILITY)
+  tool === VANTELO_SAVE_PAGE_TOOL && isMendable(error)
 
 const runtimeErrors = [
   "Invalid DAZ Urezid skill root:",
@@ -16,8 +19,7 @@ const runtimeErrors = [
 
 export const agentToolFailureCode = (error: string): string => {
   // Where the engine sends a call whose arguments were cut off.
-  const isBroken = error.includes("unavailable tool 'invalid'") || error.startsWith(PAGE_COMPATIBILITY)
-  if (isBroken) return "MODEL_OUTPUT_INVALID"
+  if (error.includes("unavailable tool 'invalid'") || isMendable(error)) return "MODEL_OUTPUT_INVALID"
   if (runtimeErrors.some((beginning) => error.startsWith(beginning))) return "RUNTIME_UNAVAILABLE"
   return "SESSION_DISCONNECTED"
 }
@@ -38,3 +40,7 @@ export const sessionFailureCode = ({ sessionId, modelRefused, error }: SessionFa
 /** Why a model was given up that the engine had asked again and again. */
 export const modelFailureCode = (message = ""): string =>
   /too many requests|rate.?limit|\b429\b/i.test(message) ? "MODEL_RATE_LIMITED" : "MODEL_NETWORK_ERROR"
+
+/** On a full disk all kinds of things go wrong, and few of them say why. */
+export const failureCodeIn = async (folder: string, failureCode: string): Promise<string> =>
+  (await hasNoRoom(folder)) ? "DISK_FULL" : failureCode

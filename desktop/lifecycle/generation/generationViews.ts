@@ -6,6 +6,7 @@ import type {
   WorkflowSnapshot,
   WorkflowStepRecord,
 } from "@vantelo/contracts/workflowRun"
+import type { StepFailure } from "../workflow/SqliteWorkflowPersistence.ts"
 import { workflowSnapshot } from "../workflow/WorkflowCoordinator.ts"
 
 /** A stored run as the pages of a generation show it. */
@@ -58,15 +59,29 @@ const activitySteps: Readonly<Record<string, ActivityStep>> = {
 export const currentStepOf = ({ run, steps }: WorkflowRunWithSteps): WorkflowStepRecord | undefined =>
   steps.find(({ stepKey }) => stepKey === run.currentStepKey)
 
+/** The run as it will be once the failure of its step in hand is stored. */
+export const withFailure = (
+  { run, steps }: WorkflowRunWithSteps,
+  { runId, stepKey, status, failureCode, failureClass, resumeAction }: StepFailure,
+): WorkflowRunWithSteps => {
+  const isMeant = (step: WorkflowStepRecord) =>
+    step.runId === runId && step.stepKey === stepKey && step.status === "RUNNING"
+  if (!steps.some(isMeant)) return { run, steps }
+  const failed = { status, failureCode, failureClass, resumeAction }
+  return { run: { ...run, status }, steps: steps.map((step) => (isMeant(step) ? { ...step, ...failed } : step)) }
+}
+
 /** That of the step in hand. A run that is over shows what its last step with progress had. */
 export const progressOf = (run: WorkflowRunWithSteps): GenerationProgress => {
   const step = currentStepOf(run) ?? run.steps.findLast(({ progress }) => Object.keys(progress).length > 0)
   return (step?.progress ?? {}) as GenerationProgress
 }
 
-const completedPagesOf = (run: WorkflowRunWithSteps) =>
-  progressOf(run).completedPages ??
-  run.steps.filter(({ stepType, status }) => stepType === "generate-page" && status === "SUCCEEDED").length
+/** The progress of a step can be older than the pages that have steps of their own. */
+const completedPagesOf = (run: WorkflowRunWithSteps) => {
+  const steps = run.steps.filter(({ stepType, status }) => stepType === "generate-page" && status === "SUCCEEDED")
+  return Math.max(steps.length, progressOf(run).completedPages ?? 0)
+}
 
 export const activityFromRun = (
   run: WorkflowRunWithSteps,

@@ -16,11 +16,7 @@ import type {
   WorkflowExecutionResult,
 } from "../workflow/WorkflowExecution.ts"
 import { digestOf } from "./digest.ts"
-import {
-  dispatchStandardGenerationStep,
-  loadTemplateContext,
-  type StandardGenerationReader,
-} from "./standardDispatch.ts"
+import { dispatchStandardGenerationStep, type StandardGenerationReader } from "./standardDispatch.ts"
 import { QUALITY_PROMPT } from "./standardPrompts.ts"
 import { PAGE_STEP_PREFIX, standardRouteOf, validateStandardGenerationPlan } from "./standardRoute.ts"
 
@@ -65,8 +61,11 @@ export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): Wo
     if (state.run.routeId === "native-pptx-fill") return watchOnly(found, options)
     const project = recreateSession ? await recreateSessionBinding(found, options, now()) : found
     if (!isBound(project)) throw new Error("Workflow Project has no active Session")
+    const session = [project.sessionId, project.projectPath] as const
+    const isWorking = async () =>
+      (await sessions.isWorking(...session)) && (await sessions.modelFailure(...session)) === undefined
     if (calibrationRoutes.has(state.run.routeId) && options.calibration) {
-      return { close: () => {}, completion: options.calibration(state.run, step, project) }
+      return { close: () => {}, isWorking, completion: options.calibration(state.run, step, project) }
     }
     const subscription = await sessions.events(project.projectPath)
     const completion = completionOf(state.run, step, project, options)
@@ -75,11 +74,8 @@ export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): Wo
         subscription.close()
         open.delete(execution)
       },
-      cancel: async () => void (await sessions.abort(project.sessionId, project.projectPath)),
-      isWorking: async () => {
-        const session = [project.sessionId, project.projectPath] as const
-        return (await sessions.isWorking(...session)) && (await sessions.modelFailure(...session)) === undefined
-      },
+      cancel: async () => void (await sessions.abort(...session)),
+      isWorking,
       ...(completion && { completion }),
     }
     open.add(execution)
@@ -149,7 +145,7 @@ const completionOf = (
   if (step.stepKey === "quality-check") return checkQuality(project, options)
   if (!isPage) return undefined
   if (run.routeId === "standard-generation") return generatePage(step, project, options)
-  if (!options.beautifyPage) throw new Error("Beautify generation reader is unavailable")
+  if (!options.beautifyPage) return Promise.reject(new Error("Beautify generation reader is unavailable"))
   return options.beautifyPage(run, step, project)
 }
 
@@ -182,7 +178,9 @@ const generatePage = async (
     throw new VanteloWorkflowExecutionError("REQUIRED_CONFIRMATION_MISSING")
   }
   const plan = validateStandardGenerationPlan(project, stored)
-  const installed = await reader.loadTemplateContext?.(project, "content").catch(failing("TEMPLATE_SOURCE_INVALID"))
+  const contextOf = (pageType: string) =>
+    reader.loadTemplateContext?.(project, pageType).catch(failing("TEMPLATE_SOURCE_INVALID"))
+  const installed = await contextOf("content")
   const route = standardRouteOf(project, plan, Boolean(installed))
   const step = route.find((each) => each.stepKey === stepKey)
   if (!step?.page || step.inputDigest !== inputDigest)
@@ -191,9 +189,10 @@ const generatePage = async (
   const existing = plan.generatedArtifacts.find((artifact) => artifact.pageKey === pageKey)
   if (existing) return { outputDigest: existing.outputDigest }
 
-  const templateContext = await loadTemplateContext(reader, project, pageType, Boolean(installed)).catch(
-    failing("REQUIRED_CONFIRMATION_MISSING"),
-  )
+  const templateContext = installed && (await contextOf(pageType))
+  if ((project.template || installed) && !templateContext?.trim()) {
+    throw new VanteloWorkflowExecutionError("REQUIRED_CONFIRMATION_MISSING")
+  }
   const materialImageContext = await reader.loadMaterialImageContext?.(project).catch(() => undefined)
   const dispatch = { route, stepKey, templateContext, materialImageContext }
   const { sessionId, projectPath } = project

@@ -11,8 +11,8 @@ export interface InterruptedProjects {
   readonly onError?: (error: unknown) => void
 }
 
-/** Back to where each can be begun again. */
-const waysBack: Partial<Record<ProjectStatus, readonly [ProjectStatus, TransitionTrigger]>> = {
+/** From a state in which a process has died, back to where its work can be begun again. */
+export const waysBack: Partial<Record<ProjectStatus, readonly [ProjectStatus, TransitionTrigger]>> = {
   QUALITY_CHECKING: ["GENERATING", "system"],
   EXPORTING: ["READY_FOR_REVIEW", "recovery"],
 }

@@ -144,6 +144,10 @@ it("a step that a service of this application drives stays with it, also after t
   test.clock.now = 3600
   await test.worker.reconcileOnce()
   expect((await test.state()).steps[0]).toMatchObject({ status: "RUNNING", attempt: 2, leaseExpiresAt: second(30) })
+  // Until the service hands it over.
+  await test.store.heartbeat({ ...step, now: second(3600), leaseExpiresAt: second(3600) })
+  await test.worker.reconcileOnce()
+  expect((await test.state()).steps[0]).toMatchObject({ status: "RUNNING", leaseExpiresAt: second(3630) })
   await test.worker.close()
 })
 

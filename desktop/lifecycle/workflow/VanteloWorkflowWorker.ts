@@ -145,9 +145,13 @@ export class VanteloWorkflowWorker {
     }
   }
 
-  /** After the machine has slept, a lease can have lapsed although its holder, a service of this process, goes on. */
-  #isDrivenElsewhere({ id, status, leaseOwner }: WorkflowStepRecord): boolean {
-    return status === "RUNNING" && leaseOwner === this.#owner && !this.#claimed.has(id)
+  /**
+   * After the machine has slept, a lease can have lapsed although its holder, a service of this process, goes on. Whoever
+   * hands a step over ends the lease at once.
+   */
+  #isDrivenElsewhere({ id, status, leaseOwner, heartbeatAt = "", leaseExpiresAt = "" }: WorkflowStepRecord): boolean {
+    const isHeldByService = status === "RUNNING" && leaseOwner === this.#owner && !this.#claimed.has(id)
+    return isHeldByService && leaseExpiresAt > heartbeatAt
   }
 
   async #claimAndResume(run: LiveExecution["run"], stepKey: string, now: string): Promise<void> {
@@ -171,7 +175,10 @@ export class VanteloWorkflowWorker {
 
   #follow(execution: LiveExecution): void {
     const { run, step, handle } = execution
-    if (!this.#running) return handle.close()
+    if (!this.#running) {
+      handle.completion?.catch(() => {})
+      return handle.close()
+    }
     this.#live.set(run.id, execution)
     this.#telemetry(lifecycleOf("step-started", run, step))
     handle.completion?.then(

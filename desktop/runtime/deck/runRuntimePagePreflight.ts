@@ -23,6 +23,9 @@ export interface PagePreflight {
   readonly issues: readonly QualityCheckIssue[]
 }
 
+/** So begin the names of the page and its report while they are in the project. */
+export const PREFLIGHT = ".page-preflight-"
+
 /** Checks a page before it is accepted. Nothing of the check stays in the project. */
 export const runRuntimePagePreflight = async (task: PagePreflightTask): Promise<PagePreflight> => {
   const project = await realpath(task.project.projectPath)
@@ -30,7 +33,7 @@ export const runRuntimePagePreflight = async (task: PagePreflightTask): Promise<
   if (!isInside(project, folder)) {
     throw new DazUrezidAdapterError("QUALITY_CHECK_FAILED", "Page preflight directory escapes the project")
   }
-  const name = join(folder, `.page-preflight-${randomUUID()}`)
+  const name = join(folder, `${PREFLIGHT}${randomUUID()}`)
   const files = { candidate: `${name}.svg`, report: `${name}.json` }
   try {
     return await check({ ...task, project: { ...task.project, projectPath: project } }, files)

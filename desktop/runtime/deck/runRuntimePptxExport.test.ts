@@ -4,7 +4,7 @@ import { describe, expect, it } from "vitest"
 import { holdLifeline, lifelines } from "../testing/lifelines.ts"
 import { projectWithPack } from "../testing/projectWithPack.ts"
 import type { Files } from "../../testing/temporaryFolder.ts"
-import { removeAbandonedExports } from "./removeAbandonedExports.ts"
+import { removeAbandonedFiles } from "./removeAbandonedFiles.ts"
 import { type PptxExportTask, runRuntimePptxExport } from "./runRuntimePptxExport.ts"
 
 const digest = "5c".repeat(32)
@@ -127,14 +127,15 @@ import time; time.sleep(600)`
 
   it("that ended with its process is cleared away, and neither versions nor new exports are", async () => {
     const draft = "validation/.export-v003-3f0b1c52-0a51-4b61-9d0f-0f1f6a1f7c11.report.json.1f.part"
+    const page = "svg_output/.page-preflight-3f0b1c52-0a51-4b61-9d0f-0f1f6a1f7c11.svg"
     const versions = ["exports/v001.pptx", "validation/v001.report.json", ".workflow-staging/export-orphans/v002.pptx"]
-    const files = Object.fromEntries([draft, ...versions].map((name) => [name, ""]))
+    const files = Object.fromEntries([draft, page, ...versions].map((name) => [name, ""]))
     using project = projectWith(converter(), files)
     const { stagedPptxPath, stagedReportPath } = await project.run({ version: 3 })
-    for (const name of [draft, stagedPptxPath, ...versions]) utimesSync(join(project.path, name), 1, 1)
+    for (const name of [draft, page, stagedPptxPath, ...versions]) utimesSync(join(project.path, name), 1, 1)
     utimesSync(join(project.path, stagedReportPath), new Date(), new Date(Date.now() + 60_000))
-    await removeAbandonedExports(project.path)
-    const left = [draft, stagedPptxPath, stagedReportPath, ...versions].filter((name) =>
+    await removeAbandonedFiles(project.path)
+    const left = [draft, page, stagedPptxPath, stagedReportPath, ...versions].filter((name) =>
       existsSync(join(project.path, name)),
     )
     expect(left).toEqual([stagedReportPath, ...versions])

@@ -1,25 +1,51 @@
 import { type Document, DOMParser, type Element, MIME_TYPE, type Node, XMLSerializer } from "@xmldom/xmldom"
 
 export const SVG_NAMESPACE = "http://www.w3.org/2000/svg"
+export const XLINK_NAMESPACE = "http://www.w3.org/1999/xlink"
 
 /** Any remark of the parser is an error: what it would repair, others read differently. */
 export const parseXml = (text: string): Document => {
-  const onError = (_level: string, message: string) => {
-    throw new Error(String(message).split("\n")[0])
+  let complaint: Error | undefined
+  const onError = (_level: string, message: string, context: { readonly locator?: Place }) => {
+    complaint = new Error(`${String(message).split("\n")[0]}${placeOf(context.locator)}`)
+    throw complaint
   }
-  return new DOMParser({ onError }).parseFromString(text, MIME_TYPE.XML_SVG_IMAGE)
+  try {
+    return new DOMParser({ onError }).parseFromString(text, MIME_TYPE.XML_SVG_IMAGE)
+  } catch (failure) {
+    // The parser wraps it into words of its own.
+    throw complaint ?? failure
+  }
 }
+
+interface Place {
+  readonly lineNumber?: number
+  readonly columnNumber?: number
+}
+
+const placeOf = ({ lineNumber, columnNumber }: Place = {}) =>
+  lineNumber && columnNumber ? ` (line ${lineNumber}, column ${columnNumber})` : ""
 
 /** Reads a page. What isn't well-formed is refused with the place where it breaks. */
 export const parseSvg = (text: string): Document => {
   if (/<!(?:DOCTYPE|ENTITY)/i.test(text)) throw new Error("A page has no document type and no entities")
-  const document = parseXml(text)
+  const document = parseXml(withAmpersands(withXlink(text.trim())))
   if (document.documentElement?.localName !== "svg") throw new Error("The page's root element must be <svg>")
   return document
 }
 
-export const svgText = (document: Document): string =>
-  new XMLSerializer().serializeToString(document, { requireWellFormed: true })
+/** Many authors use this prefix without declaring it, as browsers let them in HTML. */
+const withXlink = (text: string) =>
+  text.includes("xlink:") && !text.includes("xmlns:xlink")
+    ? text.replace(/<svg(?=[\s>])/, `<svg xmlns:xlink="${XLINK_NAMESPACE}"`)
+    : text
+
+/** "R&D" can only mean one thing, except where it may stand as it is. */
+const withAmpersands = (text: string) => (text.includes("<![CDATA[") ? text : text.replaceAll(/&(?!#?\w+;)/g, "&amp;"))
+
+/** The page without what stands before it, such as an XML declaration. */
+export const svgText = ({ documentElement }: Document): string =>
+  new XMLSerializer().serializeToString(documentElement!, { requireWellFormed: true })
 
 const isElement = (node: Node): node is Element => node.nodeType === 1
 

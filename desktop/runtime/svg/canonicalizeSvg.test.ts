@@ -130,6 +130,19 @@ it("a page that is saved again and again stays the same, whatever its styles", (
   }
 })
 
+it("a page may begin as files do, and contain slips that mean only one thing", () => {
+  const file = `\uFEFF\n<?xml version="1.0" encoding="UTF-8"?>\n<!-- One -->\n${page('<use id="u" xlink:href="#a"/><text id="t">R&D &lt; Q&A</text>')}`
+  expect(canonicalizeSvg(file)).toMatch(
+    /^<svg .*<use id="u" href="#a"\/><text id="t">R&amp;D &lt; Q&amp;A<\/text><\/svg>$/,
+  )
+})
+
+it("a page that can't be read is refused with the place where it breaks", () => {
+  expect(() => canonicalizeSvg(page("\n<text>a&nbsp;b</text>"))).toThrow(
+    /^entity not found:&nbsp; \(line 2, column \d+\)$/,
+  )
+})
+
 it.each([
   ["<rect", "is not closed"],
   [`<!DOCTYPE svg [<!ENTITY a "b">]><svg/>`, "an entity"],

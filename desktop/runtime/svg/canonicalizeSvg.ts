@@ -1,6 +1,6 @@
 import type { Element } from "@xmldom/xmldom"
 import { inlineStyles } from "./inlineStyles.ts"
-import { parseSvg, svgText, withDescendants } from "./SvgDocument.ts"
+import { parseSvg, svgText, withDescendants, XLINK_NAMESPACE } from "./SvgDocument.ts"
 import { plainColor } from "./svgColor.ts"
 import { plainLength } from "./svgLength.ts"
 import { TextWidths, type FontMetrics } from "./TextWidths.ts"
@@ -31,13 +31,11 @@ export const canonicalizeSvg = (svg: string, { imageSize, metrics }: Canonicaliz
   return svgText(document)
 }
 
-const XLINK = "http://www.w3.org/1999/xlink"
-
 const renameLinks = (element: Element) => {
-  const old = element.getAttributeNS(XLINK, "href") || element.getAttribute("xlink:href")
+  const old = element.getAttributeNS(XLINK_NAMESPACE, "href") || element.getAttribute("xlink:href")
   if (!old) return
   if (!element.hasAttribute("href")) element.setAttribute("href", old)
-  element.removeAttributeNS(XLINK, "href")
+  element.removeAttributeNS(XLINK_NAMESPACE, "href")
   element.removeAttribute("xlink:href")
 }
 

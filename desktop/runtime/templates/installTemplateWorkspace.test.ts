@@ -89,6 +89,15 @@ describe("the templates of a project", () => {
     expect(project.installed()).toEqual(files)
   })
 
+  it("bring nothing to which their links lead", async () => {
+    using project = place({ ...ours, "private/key.png": "" })
+    symlinkSync(project.at("private"), project.at("ours/images"))
+    symlinkSync(project.at("private/key.png"), project.at("ours/icons/key.png"))
+    project.select([project.ours("layout")])
+    await project.install()
+    expect(project.installed().filter((path) => path.includes("key"))).toEqual([])
+  })
+
   it("come from the layout when there is a deck as well", async () => {
     using project = place({
       ...ours,

@@ -1,4 +1,4 @@
-import { readdir, readFile } from "node:fs/promises"
+import { lstat, readdir, readFile } from "node:fs/promises"
 import { basename, join } from "node:path"
 import type { TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
 import { DESIGN_SPEC, isDesignSpec, kindOfDesignSpec } from "./designSpecName.ts"
@@ -81,8 +81,10 @@ const listFiles = async (workspace: string, folder: string): Promise<readonly st
 const fileNames = async (folder: string) =>
   (await entriesOf(folder)).filter((entry) => entry.isFile()).map(({ name }) => name)
 
+/** A link could lead to files that are no part of the template. */
 const entriesOf = async (folder: string) => {
   try {
+    if ((await lstat(folder)).isSymbolicLink()) return []
     return await readdir(folder, { withFileTypes: true })
   } catch (failure) {
     if ((failure as NodeJS.ErrnoException).code === "ENOENT") return []

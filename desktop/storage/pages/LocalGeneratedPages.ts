@@ -68,6 +68,16 @@ export class LocalGeneratedPages {
     return slide
   }
 
+  /** Removes the pages beyond the project's new page count. */
+  async shorten(input: ProjectStateChange): Promise<void> {
+    const change = parseStateChange(input)
+    const { id, pageCount, projectPath } = change.project
+    const folder = await canonicalProjectFolder(projectPath)
+    const beforeSnapshot = () => this.#removeBeyond(id, pageCount)
+    dualWrite(this.#database, dualWriteRules.recovery, { folder, ...change, beforeSnapshot })
+    await this.tidy(change.project)
+  }
+
   /**
    * Removes page files without a row: those of an earlier role or a longer deck, and what a process left that died before
    * its commit. The check would take them for pages.

@@ -1,0 +1,103 @@
+import { randomUUID } from "node:crypto"
+import { expect, it, vi } from "vitest"
+import { sha256 } from "../../files/sha256.ts"
+import { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
+import { findProject } from "../../storage/SqliteProjectRepository.ts"
+import { outlineOf } from "../../storage/testing/exampleRecords.ts"
+import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
+import { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
+import { VanteloWorkflowWorker } from "../workflow/VanteloWorkflowWorker.ts"
+import { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
+import { QuickGenerationWorkflowService } from "./QuickGenerationWorkflowService.ts"
+import { pageKeyOf } from "./standardRoute.ts"
+import { createWorkflowExecutions } from "./workflowExecutions.ts"
+
+/** A confirmed outline, and an agent that does at once what each prompt asks for. */
+const open = async (generated: readonly number[]) => {
+  const storage = temporaryStorage()
+  const { database } = storage
+  const { id } = await storage.addProject({
+    workflowType: "generate-pptx",
+    status: "PREPARING_RESOURCES",
+    pageCount: 8,
+  })
+  const project = () => findProject(database, id)!
+  const outline = outlineOf(project(), 8)
+  const pages = new Set(generated)
+  const asked: string[] = []
+  const checks: string[] = []
+  const reader = {
+    loadGenerationPlan: async () => ({
+      outline,
+      generatedPageNumbers: [...pages],
+      generatedArtifacts: [...pages].map((page) => ({ pageKey: pageKeyOf(page), outputDigest: sha256(`${page}`) })),
+    }),
+  }
+  const sessions = {
+    create: async () => ({ id: "ses_1" }),
+    validate: async () => true,
+    hasTools: async () => true,
+    isWorking: async () => true,
+    modelFailure: async () => undefined,
+    events: async () => ({ events: new ReadableStream(), close: () => {} }),
+    abort: async () => true,
+    prompt: async (_session: string, _path: string, text: string) => {
+      const page = /"pageNumber":(\d+)/.exec(text)?.[1]
+      asked.push(page ?? "check")
+      if (page) pages.add(Number(page))
+      else checks.push(randomUUID())
+    },
+  }
+  const persistence = new SqliteWorkflowPersistence(database)
+  const recovery = new LocalProjectRecoveryPersistence(database)
+  const warnings: object[] = []
+  const worker = new VanteloWorkflowWorker({
+    persistence,
+    instanceId: () => "me",
+    log: (warning) => warnings.push(warning),
+    executions: createWorkflowExecutions({
+      recovery,
+      sessions,
+      workflows: persistence,
+      standardGeneration: reader,
+      quality: { load: async () => ({ project: project(), issues: [], run: { id: checks.at(-1) } }) as never },
+    }),
+  })
+  const service = new QuickGenerationWorkflowService({
+    persistence: recovery,
+    sessions,
+    runtime: { quickGeneration: async () => true },
+    standardGeneration: reader,
+    generatedPages: async () => [...pages],
+    workflowRuns: new GenerationWorkflowRunAdapter({ persistence, owner: "me", id: randomUUID }),
+    id: randomUUID,
+    schedule: () => ({ cancel: () => {} }),
+  })
+  return { id, project, service, worker, asked, warnings, [Symbol.dispose]: storage[Symbol.dispose] }
+}
+
+it.each([
+  [[], ["1", "2", "3", "4", "5", "6", "7", "8", "check"]],
+  [
+    [1, 2, 3, 4, 5, 6, 7],
+    ["8", "check"],
+  ],
+  [
+    [1, 2, 3, 4, 5, 6, 7, 8],
+    ["check", "check"],
+  ],
+])("an outline of which %j is drawn becomes a checked deck, page by page", async (generated, expected) => {
+  using test = await open(generated)
+  await test.worker.start()
+  await test.service.startStandard({ projectId: test.id, projectRevision: test.project().statusRevision })
+  await test.worker.reconcileOnce()
+  await vi.waitFor(async () => {
+    expect((await test.service.load(test.id)).workflow).toMatchObject({
+      status: "COMPLETED",
+      progress: { completedPages: 8, totalPages: 8, completedSteps: 10, totalSteps: 10 },
+    })
+  }, 20_000)
+  expect(test.asked).toEqual(expected)
+  expect(test.warnings).toEqual([])
+  await test.worker.close()
+})
