@@ -15,9 +15,20 @@ const port = await freePort()
 const server = await createServer({
   configFile: join(root, "renderer/vite.config.ts"),
   // The page has an address of its own, and would look there for news.
-  server: { host, port, strictPort: true, hmr: { protocol: "ws", host, clientPort: port } },
+  server: {
+    host,
+    port,
+    strictPort: true,
+    hmr: { protocol: "ws", host, clientPort: port },
+    // While the browser starts.
+    warmup: { clientFiles: ["shell/main.tsx"] },
+  },
 })
 await server.listen()
 process.env[DEVELOPMENT_SERVER] = `http://${host}:${port}`
 process.env["VANTELO_DEBUGGING_PORT"] ??= "9222"
-await import("../desktop/main.ts")
+const { openVantelo } = await import("../desktop/main.ts")
+// After it, because a restart begins with the environment that it finds, and the model ends with this process.
+const { offerScriptedModel } = await import("./offerScriptedModel.ts")
+await offerScriptedModel()
+await openVantelo()

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { type Browser, chromium, type Page } from "playwright-core"
 import { userDataFolder } from "../app/identity.ts"
+import { modelEnvironment } from "../app/modelSettings/modelEnvironment.ts"
 import { pageOrigin } from "../host/chromium/pageAddress.ts"
 import { until } from "./until.ts"
 import { processesWith } from "./processesWith.ts"
@@ -22,10 +23,23 @@ const userEnvironment = (home: string) => ({
   SHELL: "/bin/sh",
 })
 
+/** Several applications may start at once, on a machine that has other work too. */
+const startPatience = 80_000
+
+const modelFields = {
+  providerName: "Scripted",
+  modelId: "m",
+  contextLength: 128_000,
+  temperature: 0,
+  maxOutput: 16_000,
+}
+
 export interface RunOptions {
   /** That of another one, to start the same application again, or a second time. */
   readonly home?: string | undefined
   readonly script?: string | undefined
+  /** The address of the model that makes the decks, with the key "secret". */
+  readonly model?: string | undefined
   /** What the application finds in files of its own, by their names. */
   readonly files?: Readonly<Record<string, object>> | undefined
 }
@@ -34,6 +48,7 @@ export interface RunOptions {
 export class RunningVantelo implements AsyncDisposable {
   readonly home: string
   readonly userData: string
+  readonly model: string | undefined
   readonly process: ChildProcess
   readonly exited: Promise<number | null>
   readonly #earlierStarts: number
@@ -43,10 +58,12 @@ export class RunningVantelo implements AsyncDisposable {
   constructor({
     home = mkdtempSync(join(tmpdir(), "vantelo-")),
     script = "scripts/start.ts",
+    model,
     files = {},
   }: RunOptions = {}) {
     const user = userEnvironment(home)
     this.home = home
+    this.model = model
     this.userData = userDataFolder(home, user)
     mkdirSync(this.userData, { recursive: true })
     for (const [name, content] of Object.entries(files)) {
@@ -54,7 +71,14 @@ export class RunningVantelo implements AsyncDisposable {
     }
     this.#earlierStarts = this.#starts()
     this.process = spawn(process.execPath, [join(sources, script)], {
-      env: { ...process.env, ...user, VANTELO_HEADLESS: "1", VANTELO_DEBUGGING_PORT: "0", NODE_OPTIONS: "" },
+      env: {
+        ...process.env,
+        ...(model && modelEnvironment({ ...modelFields, baseUrl: model }, "secret")),
+        ...user,
+        VANTELO_HEADLESS: "1",
+        VANTELO_DEBUGGING_PORT: "0",
+        NODE_OPTIONS: "",
+      },
       stdio: ["ignore", "pipe", "pipe"],
     })
     this.exited = new Promise((resolve) => this.process.once("exit", resolve))
@@ -77,8 +101,9 @@ export class RunningVantelo implements AsyncDisposable {
       const own = pages.filter((page) => page.url().startsWith(pageOrigin))
       return own.length === count && own
     }
-    const found = await until(find, () => `No ${count} windows came. The application said:\n${this.#output}`)
-    await Promise.all(found.map((page) => page.waitForSelector("#root > *")))
+    const complaint = () => `No ${count} windows came. The application said:\n${this.#output}`
+    const found = await until(find, complaint, startPatience)
+    await Promise.all(found.map((page) => page.waitForSelector("#root > *", { timeout: startPatience })))
     return found
   }
 
@@ -116,6 +141,14 @@ export class RunningVantelo implements AsyncDisposable {
       () => this.processes().length === 0,
       () => `Left behind: ${this.processes()}`,
     )
+  }
+
+  /** Kills the application in the middle of its work, and starts it again. */
+  async killed(): Promise<RunningVantelo> {
+    // It may have started itself again.
+    for (const id of this.processes("scripts/start.ts")) endProcess(id)
+    await this.nothingLeft()
+    return new RunningVantelo({ home: this.home, model: this.model })
   }
 
   /** Ends the application, however often it has started again, and removes its home. */

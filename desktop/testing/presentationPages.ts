@@ -1,4 +1,6 @@
-/** Plain slides as a good model would draw them: every group has its bounds, every paragraph one text. */
+/** Plain slides as a good model would draw them: real titles, lists and charts that people can go on working with. */
+import { type Figure, figuresOf } from "./briefPages.ts"
+
 export interface Page {
   readonly pageNumber: number
   readonly totalPages: number
@@ -9,26 +11,30 @@ export interface Page {
   readonly viewBox: string
 }
 
-const ink = "#1F2A37"
-const accent = "#2563EB"
+const ink = "#12263A"
+const soft = "#52667A"
+const accent = "#E0592A"
+const calm = "#9DB2C6"
+const paper = "#F4F6F8"
 
 const escaped = (text: string) =>
   text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`).replace(/\p{Cc}+/gu, " ")
 
-const widthOf = (character: string) => (character > "\u2E80" ? 1 : 0.6)
+const widthOf = (text: string) =>
+  [...text].reduce(
+    (width, character) => width + (character > "\u2E80" ? 1 : /[A-Z\d%MWmw]/.test(character) ? 0.68 : 0.52),
+    0,
+  )
 
 /** Lines of at most `width`, in heights of the font. The last one ends with dots if there is more. */
 const wrap = (text: string, width: number, count: number): ReadonlyArray<string> => {
   const lines = [""]
-  let free = width
-  for (const character of text) {
-    free -= widthOf(character)
-    if (free < 1 && lines.length === count) return lines.with(-1, `${lines.at(-1)}…`)
-    if (free < 1) {
-      lines.push("")
-      free = width - widthOf(character)
-    }
-    lines[lines.length - 1] += character
+  // Lines break between words, at any Chinese character, and within a word that is too long for one.
+  for (const part of text.match(/[^\s\u2E80-\uFFFF]{1,24}\s*|[\u2E80-\uFFFF]\s*|\s+/g) ?? []) {
+    const line = lines.at(-1) + part
+    if (widthOf(line.trimEnd()) <= width) lines[lines.length - 1] = line
+    else if (lines.length === count) return lines.with(-1, `${lines.at(-1)?.trimEnd()}…`)
+    else lines.push(part)
   }
   return lines
 }
@@ -40,48 +46,106 @@ interface Words {
   readonly size: number
   readonly lines?: number
   readonly fill?: string
+  readonly bold?: boolean
 }
 
-const paragraph = (text: string, { x, y, width, size, lines = 1, fill = ink }: Words) => {
-  const wrapped = wrap(text, width / size, lines)
-  const spans = wrapped.map((line, index) => `<tspan x="${x}" y="${y + index * size * 1.4}">${escaped(line)}</tspan>`)
-  return `<text x="${x}" y="${y}" font-family="Microsoft YaHei, Arial" font-size="${size}" fill="${fill}">${spans.join("")}</text>`
+const paragraph = (id: string, text: string, { x, y, width, size, lines = 1, fill = ink, bold }: Words) => {
+  const spans = wrap(text, width / size, lines).map((line, index) => {
+    const flow = index === 0 ? ` data-paragraph-line-break=""` : ""
+    return `<tspan x="${x}" y="${y + index * size * 1.4}"${flow}>${escaped(line)}</tspan>`
+  })
+  const weight = bold ? ` font-weight="700"` : ""
+  return `<text id="${id}" x="${x}" y="${y}" font-family="Arial, 'Microsoft YaHei'" font-size="${size}" fill="${fill}"${weight}>${spans.join("")}</text>`
 }
 
-const group = (id: string, bounds: ReadonlyArray<number>, content: string) =>
-  `<g id="${id}" data-pptx-bounds="${bounds.join(" ")}">${content}</g>`
+const group = (id: string, bounds: ReadonlyArray<number>, content: string, marks = "") =>
+  `<g id="${id}" data-pptx-bounds="${bounds.join(" ")}"${marks}>${content}</g>`
 
-const card = (index: number, text: string, width: number) => {
-  const step = (width - 120) / 3
+const titleMark = ` data-pptx-placeholder="title"`
+
+const background = (width: number, fill: string) =>
+  `<rect id="background" width="${width}" height="720" fill="${fill}"/>`
+
+const titlePage = ({ title, purpose }: Page, width: number) => {
+  const words = { x: 80, width: width - 200 }
+  const below = wrap(title, words.width / 56, 2).length * 78
+  return [
+    background(width, ink),
+    group("mark", [80, 196, 96, 8], `<rect id="mark-line" x="80" y="196" width="96" height="8" fill="${accent}"/>`),
+    group(
+      "title",
+      [80, 224, width - 160, below],
+      paragraph("title-text", title, { ...words, y: 288, size: 56, lines: 2, fill: "#FFFFFF", bold: true }),
+      titleMark,
+    ),
+    group(
+      "subtitle",
+      [80, 236 + below, width - 160, 130],
+      paragraph("subtitle-text", purpose, { ...words, y: 272 + below, size: 24, lines: 3, fill: "#C5D1DC" }),
+    ),
+  ].join("")
+}
+
+const card = (text: string, index: number, { length }: readonly string[], width: number) => {
+  const step = (width - 100) / length
   const x = 60 + index * step
-  const box = `<rect x="${x}" y="200" width="${step - 20}" height="400" rx="12" fill="#F1F5F9"/>`
-  const number = paragraph(`0${index + 1}`, { x: x + 24, y: 260, width: 80, size: 32, fill: accent })
+  const words = { x: x + 28, width: step - 80 }
+  const id = `point-${index + 1}`
   return group(
-    `card${index + 1}`,
-    [x, 200, step - 20, 400],
-    box + number + paragraph(text, { x: x + 24, y: 320, width: step - 68, size: 20, lines: 8 }),
+    id,
+    [x, 200, step - 20, 360],
+    `<rect id="${id}-card" x="${x}" y="200" width="${step - 20}" height="360" fill="${paper}"/>` +
+      `<rect id="${id}-edge" x="${x}" y="200" width="${step - 20}" height="6" fill="${index === 0 ? accent : calm}"/>` +
+      paragraph(`${id}-number`, String(index + 1), { ...words, y: 272, size: 40, fill: accent, bold: true }) +
+      paragraph(`${id}-text`, text, { ...words, y: 336, size: 28, lines: 5 }),
   )
 }
 
-const titlePage = ({ title, purpose }: Page, width: number) =>
-  `<rect id="background" width="${width}" height="720" fill="${ink}"/>` +
-  group(
-    "title",
-    [80, 220, width - 160, 280],
-    `<rect x="80" y="220" width="96" height="8" fill="${accent}"/>` +
-      paragraph(title, { x: 80, y: 310, width: width - 160, size: 52, lines: 2, fill: "#FFFFFF" }) +
-      paragraph(purpose, { x: 80, y: 440, width: width - 160, size: 22, lines: 2, fill: "#CBD5E1" }),
-  )
+const bar = ({ name, value }: Figure, index: number, figures: readonly Figure[], width: number) => {
+  const step = (width - 160) / figures.length
+  const most = Math.max(...figures.map((figure) => figure.value)) || 1
+  const height = Math.round((value / most) * 300)
+  const x = 80 + index * step + step * 0.18
+  const label = (id: string, text: string, y: number, size: number, fill: string) =>
+    `<text id="${id}-${name}" x="${x + step * 0.32}" y="${y}" text-anchor="middle" font-family="Arial" font-size="${size}" fill="${fill}">${text}</text>`
+  return [
+    `<rect id="bar-${name}" x="${x}" y="${560 - height}" width="${step * 0.64}" height="${height}" fill="${index === figures.length - 1 ? accent : calm}"/>`,
+    label("value", String(value), 544 - height, 24, ink),
+    label("name", name, 592, 20, soft),
+  ].join("")
+}
 
-const contentPage = ({ title, purpose, pageNumber, totalPages }: Page, width: number) =>
-  `<rect id="background" width="${width}" height="720" fill="#FFFFFF"/>` +
-  group("header", [60, 60, width - 120, 90], paragraph(title, { x: 60, y: 120, width: width - 120, size: 38 })) +
-  [purpose, title, `${title}：${purpose}`].map((text, index) => card(index, text, width)).join("") +
-  group(
-    "footer",
-    [60, 640, width - 120, 40],
-    paragraph(`${pageNumber} / ${totalPages}`, { x: 60, y: 668, width: 200, size: 16, fill: "#475569" }),
+const chart = (figures: readonly Figure[], name: string, width: number) => {
+  const series = [{ name, values: figures.map(({ value }) => value) }]
+  const data = { type: "column", categories: figures.map((figure) => figure.name), series }
+  return group(
+    "chart",
+    [60, 190, width - 120, 420],
+    `<metadata type="application/json">${escaped(JSON.stringify(data))}</metadata>` +
+      figures.map((...figure) => bar(...figure, width)).join(""),
+    ` data-pptx-replace-with="chart"`,
   )
+}
+
+const contentPage = ({ title, purpose, pageNumber, totalPages }: Page, width: number) => {
+  const figures = figuresOf(purpose).slice(0, 8)
+  const points = purpose.split("\n").slice(0, 3)
+  return [
+    background(width, "#FFFFFF"),
+    group(
+      "title",
+      [60, 50, width - 120, 120],
+      paragraph("title-text", title, { x: 60, y: 96, width: width - 160, size: 36, lines: 2, bold: true }),
+      titleMark,
+    ),
+    ...(figures.length > 1 ? [chart(figures, title, width)] : points.map((...point) => card(...point, width))),
+    group(
+      "footer",
+      [60, 640, width - 120, 40],
+      paragraph("footer-text", `${pageNumber} / ${totalPages}`, { x: 60, y: 668, width: 200, size: 16, fill: soft }),
+    ),
+  ].join("")
+}
 
 const titled = new Set(["cover", "section", "ending"])
 

@@ -1,9 +1,15 @@
 /** A model that makes presentations: it calls whichever of the presentation tools it is offered, one after another. */
 import { call, type Script } from "../../engine/testing/answers.ts"
 import { type Conversation, parsed } from "../../engine/testing/conversation.ts"
+import { briefPages } from "./briefPages.ts"
 import { drawPage, type Page } from "./presentationPages.ts"
+import { slideEdit } from "./slideEdit.ts"
 
-const after = (text: string, label: string) => text.split(label)[1]?.split("\n")[0]?.trim() ?? ""
+/** What the prompt for a whole deck carries of the user: the project's name, then the brief, which may have many lines. */
+const wishes = (prompt: string) => {
+  const [, subject = "", brief = ""] = /项目主题：(.*)\n用户需求：([^]*?)(?:\n[^\n]*$|$)/.exec(prompt) ?? []
+  return [subject.trim(), brief.trim()] as const
+}
 
 /** A prompt that goes on with a deck names the pages that are there. */
 const missingPages = (prompt: string, totalPages: number) => {
@@ -15,10 +21,8 @@ const quickPage = (prompt: string, saved: number): Omit<Page, "viewBox"> | undef
   const totalPages = Number(/totalPages\D{0,20}(\d+)/.exec(prompt)?.[1] ?? 3)
   const pageNumber = missingPages(prompt, totalPages)[saved]
   if (pageNumber === undefined) return undefined
-  const subject = after(prompt, "项目主题：")
-  const pageType = pageNumber === 1 ? "cover" : pageNumber === totalPages ? "ending" : "content"
-  const title = { cover: subject, content: `${subject}（${pageNumber - 1}）`, ending: "谢谢" }[pageType]
-  return { pageNumber, totalPages, pageType, title, purpose: after(prompt, "用户需求：") }
+  const [subject, brief] = wishes(prompt)
+  return { pageNumber, totalPages, ...briefPages(subject, brief, totalPages)[pageNumber - 1]! }
 }
 
 /** Prompts for a single page hold its record as JSON. */
@@ -40,16 +44,6 @@ const once =
   (tool: string, input: object = {}) =>
   ({ results }: Conversation) =>
     results.some(({ name }) => name === tool) ? undefined : input
-
-/** Writes the request itself onto the slide: on the element that it is about, or on the first text. */
-const slideEdit = ({ prompt, results }: Conversation) => {
-  const [, context] = /AI_SLIDE_EDIT_CONTEXT=(.*)/.exec(prompt) ?? []
-  if (context === undefined || results.length > 0) return undefined
-  const { elementId, editableElements, editableElementsTruncated: _cut, ...carried } = JSON.parse(context)
-  const text = editableElements.find(({ kind }: { readonly kind: string }) => kind === "text")
-  const target = elementId ?? text?.id
-  return { ...carried, commands: [{ type: "set-text", elementId: target, value: carried.instruction }] }
-}
 
 const strategy = {
   audience: "市政管理者",

@@ -1,0 +1,46 @@
+import { expect, test } from "vitest"
+import type { Conversation } from "../engine/testing/conversation.ts"
+import * as ScriptedModel from "../engine/testing/ScriptedModel.ts"
+import { exportDeck, press, slidesOf, told, writeBrief } from "./testing/deckSteps.ts"
+import presentationScript from "./testing/presentationScript.ts"
+import { RunningVantelo } from "./testing/RunningVantelo.ts"
+import { canHaveSmallDisk, smallDisk } from "./testing/smallDisk.ts"
+
+const options = { skip: !canHaveSmallDisk(), timeout: 240_000 }
+
+test(
+  "a deck that is made, and words that are typed on it, wait until a full disk has room again",
+  options,
+  async () => {
+    using disk = smallDisk()
+    let isFilled = false
+    const fillAmongPages = (conversation: Conversation) => {
+      if (!isFilled && conversation.results.length === 2) disk.fill()
+      isFilled ||= conversation.results.length === 2
+      return presentationScript(conversation)
+    }
+    await using model = await ScriptedModel.open(fillAmongPages, { key: "secret" })
+    await using vantelo = new RunningVantelo({ home: disk.home, model: model.baseURL })
+    const page = await vantelo.page()
+    page.setDefaultTimeout(80_000)
+    await writeBrief(page, "Tides", "Why the sea comes back")
+    await press(page, "Generate deck")
+    await told(page, "The disk is full.")
+    disk.free()
+    await press(page, "Try again")
+    await press(page, "Review slides")
+
+    await press(page, "Text")
+    disk.fill()
+    const words = page.getByRole("textbox", { name: "Text" })
+    await words.fill("Tides & moon")
+    await told(page, "Not saved", "Save it again before you go on")
+    expect(await words.inputValue()).toBe("Tides & moon")
+    disk.free()
+    await press(page, "Save again")
+    await told(page, "Draft saved")
+    const file = await exportDeck(vantelo, page)
+    await told(page, "The PowerPoint file was exported to the selected location.")
+    expect(slidesOf(file)).toContain("Tides &amp; moon")
+  },
+)
