@@ -56,9 +56,9 @@ const moveElement = `() => {
 }`
 
 const turnPage = `(run) => {
-  const picture = document.querySelector(".canvas > img"), before = picture.src
+  const picture = () => document.querySelector(".canvas > img")?.src, before = picture()
   document.querySelectorAll(".strip__page")[run + 1].click()
-  return () => picture.src !== before
+  return () => picture() && picture() !== before
 }`
 
 /** What the window is sent for a change of the page in view, of which it lacks the preview. */

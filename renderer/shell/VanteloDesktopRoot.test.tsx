@@ -2,6 +2,7 @@ import { cleanup, fireEvent, screen } from "@solidjs/testing-library"
 import { afterEach, beforeEach, expect, it, vi } from "vitest"
 import type { ExampleWorld } from "../testing/exampleBridge.ts"
 import { exampleDraft } from "../testing/exampleDraft.ts"
+import { exampleProject } from "../testing/exampleProjects.ts"
 import { enter, later, openPage, press, reportMedia, see, settled, t } from "../testing/openPage.tsx"
 import { VanteloDesktopRoot } from "./VanteloDesktopRoot.tsx"
 
@@ -116,6 +117,18 @@ it("lists a project that was made after its form had been left", async () => {
   await see("Tides")
   expect(document.title).toBe("Vantelo")
 })
+
+it.each([
+  [undefined, "calibration.emptyProject.title"],
+  ["export-1", "calibration.title"],
+] as const)(
+  "opens a deck that is being made or checked for calibration once it went out: %s",
+  async (exported, title) => {
+    const project = exampleProject({ status: "GENERATING", ...(exported && { latestExportId: exported }) })
+    await open({ projects: [project], active: { projectId: project.id, workspace: "calibration" } })
+    await screen.findByRole("heading", { name: t(title) })
+  },
+)
 
 it("shows the newest unfinished template while no project is open, and pauses it", async () => {
   const api = await open({ drafts: [exampleDraft("GENERATING")] })

@@ -235,6 +235,12 @@ export const exampleCalibrationStates = (chinese = false) => {
       states: { 2: "PROPOSAL" },
       workspace: { ...notReady, proposal: pageProposal("RUNNING"), activity: localActivity("RUNNING", 1) },
     },
+    proposalGivenUp: {
+      workspace: {
+        proposal: { ...pageProposal("RUNNING"), status: "CANCELLED" as const },
+        activity: { ...localActivity("RUNNING", 1), status: "FAILED" as const },
+      },
+    },
     proposalReady: {
       states: { 2: "PROPOSAL" },
       workspace: { ...notReady, proposal: pageProposal("READY"), activity: localActivity("COMPLETED", 3) },

@@ -9,6 +9,7 @@ import type {
 import { sha256 } from "../../files/sha256.ts"
 import type { AgentSessionPort } from "../../lifecycle/agent/createAgentSessionPort.ts"
 import { VANTELO_APPLY_AI_SLIDE_EDIT_TOOL } from "../../lifecycle/tools/presentationTools.ts"
+import { cancelRun } from "../../lifecycle/workflow/cancelRun.ts"
 import type { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
 import { WorkflowCoordinator } from "../../lifecycle/workflow/WorkflowCoordinator.ts"
 import type { WorkflowExecutionResult } from "../../lifecycle/workflow/WorkflowExecution.ts"
@@ -43,10 +44,13 @@ interface Step {
 const leaseMs = 5 * 60_000
 const renewMs = 60_000
 
-/** In these nobody works any more, although the run isn't over. */
-const given: ReadonlySet<WorkflowRunStatus> = new Set(["RETRYABLE_FAILED", "BLOCKED", "FAILED_FATAL", "PAUSED"])
+const underWay: ReadonlySet<WorkflowRunStatus> = new Set(["READY", "RUNNING", "WAITING_MODEL", "RETRY_WAIT"])
+
+/** Whether the run goes on by itself. One that has failed waits for its user, who asks again instead. */
+export const isUnderWay = ({ run }: WorkflowRunWithSteps): boolean => underWay.has(run.status)
 
 const pageStep = (slideId: string) => `page-${slideId}`
+const slideOf = (stepKey: string) => stepKey.slice("page-".length)
 
 /** Has the agent work on proposals, each as a run that a restart takes up again. */
 export class ProposalRuns {
@@ -112,25 +116,18 @@ export class ProposalRuns {
     return { outputDigest: sha256(await step.work()) }
   }
 
-  /** A run that failed is given up for a new request; one that goes on isn't. */
+  /** What the agent has given up makes room for a new request, also a generation that failed once its deck was there. */
   async #freeProject(project: ProjectSnapshot): Promise<void> {
     const { workflows, proposals } = this.#options
     const active = await workflows.loadActiveRun(project.id)
-    if (!active) return
-    if (!isProposalRun(active) || !given.has(active.run.status)) {
-      throw new Error("Calibration Project already has an active Workflow")
-    }
-    await this.#stop(active, project)
+    if (active && isUnderWay(active)) throw new Error("Calibration Project already has an active Workflow")
+    if (active) await this.#stop(active, project)
     const left = await proposals.loadActiveProposal(project.id)
     if (left?.status === "RUNNING") await this.#giveUp(left)
   }
 
-  async #stop({ run }: WorkflowRunWithSteps, { sessionId, projectPath }: ProjectSnapshot): Promise<void> {
-    const { workflows, sessions, onError } = this.#options
-    await workflows.requestCancel(run.id, this.#now())
-    // An engine that doesn't answer has nothing to stop.
-    if (sessionId) await sessions.abort(sessionId, projectPath).catch((error: unknown) => onError?.(error))
-    await workflows.completeCancellation(run.id, this.#now())
+  #stop(run: WorkflowRunWithSteps, project: ProjectSnapshot): Promise<void> {
+    return cancelRun({ ...this.#options, now: this.#now }, run, project)
   }
 
   async #begin(
@@ -146,7 +143,7 @@ export class ProposalRuns {
       stepType: type,
       stepVersion: 1,
       ordinal,
-      inputDigest: sha256(JSON.stringify({ ...task, step: key })),
+      inputDigest: sha256(JSON.stringify(type === "generate-page" ? { ...task, pageId: slideOf(key) } : task)),
     }))
     const run = { id: runId, projectId: project.id, routeId, routeVersion: 1, createdAt: this.#now(), steps: rows }
     await this.#coordinator.createRun(run)

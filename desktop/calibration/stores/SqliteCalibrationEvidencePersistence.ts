@@ -127,6 +127,7 @@ export class SqliteCalibrationEvidencePersistence {
 
   /** All writes concern the project's current version. */
   #write<Result>(projectId: string, versionId: string, work: () => Synchronous<Result>): Result {
+    requireFilled({ "Calibration Version ID": versionId })
     return transaction<Result>(this.#database, () => {
       if (currentVersionId(this.#database, projectId) !== versionId) throw new Error("Calibration Version is stale")
       return work()

@@ -18,7 +18,7 @@ export interface CalibrationHistory {
 /** Changes whenever one of the records does. */
 const stamp = `SELECT
   (SELECT max(sequence) FROM calibration_versions WHERE project_id = ?1) AS versions,
-  (SELECT count(*) || max(updated_at) FROM calibration_proposals WHERE project_id = ?1) AS proposals,
+  (SELECT group_concat(status || updated_at) FROM calibration_proposals WHERE project_id = ?1) AS proposals,
   (SELECT count(*) || ' ' || sum(current) FROM check_evidence WHERE project_id = ?1) AS evidence,
   (SELECT count(*) || ' ' || sum(current) FROM warning_acceptances WHERE project_id = ?1) AS acceptances,
   (SELECT count(*) || ' ' || sum(current) FROM delivery_confirmations WHERE project_id = ?1) AS confirmations`

@@ -70,6 +70,8 @@ export class SqliteCalibrationPersistence {
 
   /** The draft with its text, both from the same save: another process may make one between two looks. */
   async readDraft({ id, projectPath }: DraftProject, slideId: string): Promise<DraftText | undefined> {
+    // As most pages.
+    if (!findDraft(this.#database, id, slideId)) return undefined
     const folder = await canonicalProjectFolder(projectPath)
     const read = () => {
       const draft = findDraft(this.#database, id, slideId)

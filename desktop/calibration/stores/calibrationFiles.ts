@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto"
-import { lstatSync, mkdirSync, readFileSync, realpathSync, rmSync, statSync } from "node:fs"
-import { dirname, isAbsolute, join, resolve } from "node:path"
+import { lstatSync, mkdirSync, readFileSync, realpathSync, renameSync, rmSync, statSync } from "node:fs"
+import { basename, dirname, isAbsolute, join, resolve } from "node:path"
 import { abandonedIn } from "../../files/abandonedFiles.ts"
 import { flushFolder } from "../../files/flushFolder.ts"
 import { onceReleased } from "../../files/onceReleased.ts"
@@ -135,6 +135,13 @@ export const readBlob = (folder: string, digest: string): string => {
 export const ensureBlob = (folder: string, digest: string, svg: string): void => {
   const file = blobFile(folder, digest)
   if (lstatSync(file, { throwIfNoEntry: false })?.size !== Buffer.byteLength(svg)) replaceSvg(file, svg)
+}
+
+/** No blob is as large as another program may have made a page, by putting a photograph into it. */
+export const setAsideTooLarge = (folder: string, file: string): void => {
+  if ((lstatSync(file, { throwIfNoEntry: false })?.size ?? 0) <= MAX_SVG_BYTES) return
+  const kept = join(calibrationDirectory(folder, "blobs"), `${randomUUID()}-${basename(file)}`)
+  onceReleased(() => renameSync(file, kept))
 }
 
 const blobFile = (folder: string, digest: string) => join(calibrationDirectory(folder, "blobs"), `${digest}.svg`)

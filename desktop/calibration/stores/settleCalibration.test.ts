@@ -1,10 +1,11 @@
 import { randomUUID } from "node:crypto"
-import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, it } from "vitest"
 import { sha256 } from "../../files/sha256.ts"
 import { everythingIn } from "../../storage/testing/exampleRecords.ts"
 import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
+import { MAX_SVG_BYTES } from "./calibrationFiles.ts"
 import { settleCalibration } from "./settleCalibration.ts"
 import { calibratedProject, draftOf } from "./testing/calibratedProject.ts"
 
@@ -32,6 +33,18 @@ it("brings pages back to their version, and keeps what stood there", async () =>
   await settleCalibration(storage.database, project)
   expect(pages.map((page) => readFileSync(at(page), "utf8"))).toEqual(pages.map(({ svg }) => svg))
   expect(await content.readBlob(project.projectPath, sha256(edited))).toBe(edited)
+})
+
+it("takes the place of a page that has become too large to be one", async () => {
+  using storage = temporaryStorage()
+  const { project, pages } = await calibratedProject(storage)
+  const file = join(project.projectPath, pages[0].sourcePath)
+  const large = `<svg>${"x".repeat(MAX_SVG_BYTES)}</svg>`
+  writeFileSync(file, large)
+  await settleCalibration(storage.database, project)
+  expect(readFileSync(file, "utf8")).toBe(pages[0].svg)
+  const blobs = join(project.projectPath, ".vantelo/calibration/blobs")
+  expect(readdirSync(blobs).some((name) => statSync(join(blobs, name)).size === large.length)).toBe(true)
 })
 
 it("completes the blobs of the current pages", async () => {

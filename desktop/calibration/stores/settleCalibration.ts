@@ -14,6 +14,7 @@ import {
   readSvgIfThere,
   removeAbandoned,
   replaceSvg,
+  setAsideTooLarge,
 } from "./calibrationFiles.ts"
 import { type CalibrationVersion, findCurrentVersion } from "./CalibrationVersion.ts"
 import { isDraftOf, listDrafts, putDraft, removeDraft } from "./SlideDraft.ts"
@@ -57,6 +58,7 @@ const settlePages = (database: ProductDatabase, folder: string, { projectId, sli
 
 const settlePage = (folder: string, source: string, wanted: string) => {
   const file = pageSource(folder, source)
+  setAsideTooLarge(folder, file)
   const page = readSvgIfThere(file)
   const digest = page && sha256(page)
   if (digest) ensureBlob(folder, digest, page)

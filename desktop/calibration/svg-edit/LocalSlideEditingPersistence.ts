@@ -28,7 +28,6 @@ export interface IndexedSlide {
 export interface SlideIndex {
   readonly project: ProjectSnapshot
   readonly slides: readonly IndexedSlide[]
-  readonly imageResources: readonly SlideImageResource[]
 }
 
 /** The pages of a deck, as their editor needs them. */
@@ -63,12 +62,12 @@ export class LocalSlideEditingPersistence {
     const project = findProject(this.#database, projectId)
     if (!project) return undefined
     const rows = this.#database.prepare("SELECT * FROM slides WHERE project_id = ? ORDER BY page_index, id")
-    const slides = rows.all(projectId).map(indexed)
-    return {
-      project,
-      slides,
-      imageResources: await listStoredEditorImageResources(this.#database, project, this.#pictures),
-    }
+    return { project, slides: rows.all(projectId).map(indexed) }
+  }
+
+  /** What may take the place of a picture on a page. */
+  listImages(project: ProjectSnapshot): Promise<readonly SlideImageResource[]> {
+    return listStoredEditorImageResources(this.#database, project, this.#pictures)
   }
 
   async isLocked(projectId: string, slideId: string): Promise<boolean> {

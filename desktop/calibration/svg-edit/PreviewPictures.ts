@@ -20,6 +20,9 @@ const mostKnown = 200
 
 const reducible = /\.(?:jpe?g|png|webp)$/i
 
+/** What is there by now, or else the other value: for answers that don't wait for pictures. */
+export const ifThere = <Coming, Otherwise>(coming: Coming, otherwise: Otherwise) => Promise.race([coming, otherwise])
+
 /** Photographs as a preview needs them, at most a tenth of what cameras make. Each is made once. */
 export class PreviewPictures {
   readonly #wanted: PictureSize

@@ -85,9 +85,10 @@ const positiveNumber = (element: Element, name: string): number => {
 /** Not a number when it has a unit; 0 without the attribute. */
 export const numberAttribute = (element: Element, name: string): number => Number(element.getAttribute(name) ?? 0)
 
-/** The attribute as it applies to the element: its own, or that of the nearest parent that has one. */
-export const inherited = (element: Element, name: string): string | undefined => {
+/** The attribute as it applies to the element: its own, or that of the nearest parent that has one, up to an outer one. */
+export const inherited = (element: Element, name: string, outer?: Element): string | undefined => {
   for (let each: Element | null = element; each?.getAttribute; each = each.parentNode as Element | null) {
+    if (each === outer) return undefined
     const value = each.getAttribute(name)?.trim()
     if (value) return value
   }

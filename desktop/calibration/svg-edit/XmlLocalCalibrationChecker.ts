@@ -1,6 +1,7 @@
 /** Counts what is wrong with a page, at once and without the presentation runtime. */
 import type { Element } from "@xmldom/xmldom"
 import { parseXml, withDescendants } from "../../runtime/svg/SvgDocument.ts"
+import { declaresBounds, readBounds } from "./moduleBounds.ts"
 import { isSvgRoot, isTooLarge, readCanvas } from "./SvgPage.ts"
 
 const SAFE_IMAGE =
@@ -36,14 +37,9 @@ const countIssues = (root: Element | null): Counts => {
 
 const referenceOf = (image: Element) => image.getAttribute("href") ?? image.getAttribute("xlink:href") ?? ""
 
-const hasValidBounds = (element: Element, canvas: { readonly width: number; readonly height: number }): boolean => {
-  const bounds = element.getAttribute("data-pptx-bounds")
-  if (!bounds) return true
-  const numbers = bounds
-    .trim()
-    .split(/[\s,]+/)
-    .map(Number)
-  const [x = -1, y = -1, width = 0, height = 0] = numbers
-  const isBox = numbers.length === 4 && numbers.every(Number.isFinite) && width > 0 && height > 0
-  return isBox && x >= 0 && y >= 0 && x + width <= canvas.width && y + height <= canvas.height
+const hasValidBounds = (element: Element, canvas: ReturnType<typeof readCanvas>): boolean => {
+  if (!declaresBounds(element)) return true
+  const bounds = readBounds(element)
+  if (!bounds || bounds.x < 0 || bounds.y < 0) return false
+  return bounds.x + bounds.width <= canvas.width && bounds.y + bounds.height <= canvas.height
 }

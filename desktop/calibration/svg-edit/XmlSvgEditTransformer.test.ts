@@ -52,6 +52,22 @@ it("tells what can be edited, each where it is drawn", () => {
   expect(elements[0]).toMatchObject({ kind: "text", text: "Hello", fill: "#ff0000", fontSize: 32 })
 })
 
+it("shows clicks the way to what is drawn, in the colour in which it is", () => {
+  const { elements } = inspect(`
+    <defs><clipPath id="c"><rect id="cut" width="900" height="600"/></clipPath></defs>
+    <g fill="#111111"><rect id="bar" width="10" height="20"/><text id="own" x="0" y="20"><tspan fill="#222222">all of it</tspan></text>
+    <text id="accent" x="0" y="60">most <tspan fill="#333333">of it, not this</tspan></text></g>`)
+  expect(elements.map(({ id, fill }) => `${id} ${fill}`)).toEqual(["bar #111111", "own #222222", "accent #111111"])
+})
+
+it("measures letters that stand apart, and words of another size", () => {
+  const width = (attributes: string, content: string) =>
+    inspect(`<text font-size="10" data-vantelo-width="60" ${attributes}>${content}</text>`).elements[0]!.width
+  expect(width("", "Ten letter")).toBe(60)
+  expect(width('letter-spacing="5"', "Ten letter")).toBe(110)
+  expect(width("", 'Five <tspan font-size="20">five!</tspan>')).toBe(90)
+})
+
 it("leaves out what nobody could select, instead of refusing the page", () => {
   expect(
     inspect('<rect id="bar" width="0" height="10"/><text id="1a">x</text><text fill="red">x</text>').elements,
@@ -89,6 +105,27 @@ it("writes lines as lines, and leaves the look of what stays", () => {
   expect(() => write("\u0001")).toThrow()
 })
 
+it("keeps empty lines, and takes them back", () => {
+  const texts = ['<text id="t" x="1" y="30" font-size="20">a</text>', list]
+  const values = ["\na", "a", "a\n\nb", "a\nb", "a\n", "a"]
+  for (const text of texts) {
+    let svg = page(text)
+    for (const value of values) {
+      svg = transformer.apply(svg, [{ type: "set-text", elementId: "t", value }]).svg
+      expect(textOf(svg, "t")).toBe(value)
+    }
+  }
+})
+
+it("leaves raised and lowered letters on their line", () => {
+  const water =
+    '<text id="t" x="9" y="40" font-size="15">H<tspan dy="5" font-size="11">2</tspan><tspan dy="-5">O</tspan></text>'
+  expect(textOf(page(water), "t")).toBe("H2O")
+  const changed = apply(water, { type: "set-text", elementId: "t", value: "H2O2" })
+  expect(changed).toContain('<tspan dy="5" font-size="11"')
+  expect(textOf(page('<text id="t" font-size="15">One<tspan dy="20">Two</tspan></text>'), "t")).toBe("One\nTwo")
+})
+
 it("moves and resizes in the measures of the page, a line with its text", () => {
   const step = { type: "move", elementId: "r", dx: 10, dy: -5 } as const
   const rect = '<rect id="r" transform="rotate(5)" width="10" height="10"/>'
@@ -100,6 +137,12 @@ it("moves and resizes in the measures of the page, a line with its text", () => 
   expect(apply(list, { ...step, elementId: "b" })).toContain(
     '<text id="t" x="60" y="100" font-size="20" transform="translate(10 -5)">',
   )
+})
+
+it("takes the bounds of modules along, up to the edge of the page", () => {
+  const modules = '<g id="g" data-pptx-bounds="10 600 100 100"><g data-pptx-bounds="20 610 50 50"/></g>'
+  const moved = apply(modules, { type: "move", elementId: "g", dx: -15, dy: 50 })
+  expect([...moved.matchAll(/bounds="([^"]*)"/g)].map(([, bounds]) => bounds)).toEqual(["0 650 95 70", "5 660 50 50"])
 })
 
 it("changes layers by elements, and bounds, looks and pictures", () => {
@@ -133,6 +176,12 @@ it("changes layers by elements, and bounds, looks and pictures", () => {
   const own = apply('<rect id="r" style="fill: red; mix-blend-mode: multiply"/>', black)
   expect(own).toContain('<rect id="r" style="mix-blend-mode: multiply" fill="#000"/>')
   expect(apply('<style>g > rect { fill: red }</style><rect id="r"/>', black)).toContain('style="fill: #000"')
+  const parts = '<text id="t"><tspan fill="#111">Most of it</tspan> <tspan fill="#222">42</tspan></text>'
+  expect(apply(parts, { type: "set-style", elementId: "t", fill: "#000" }).match(/fill="#\d+"/g)).toEqual([
+    'fill="#000"',
+    'fill="#000"',
+    'fill="#222"',
+  ])
   const picture = '<image id="i" width="1" height="1" xlink:href="x" xmlns:xlink="http://www.w3.org/1999/xlink"/>'
   expect(apply(picture, { type: "replace-image", elementId: "i", resourceId: resource })).toMatch(
     /height="1"[^>]*href="..\/images\/a%20b.png"/,
@@ -189,5 +238,9 @@ it("lets the data of charts and tables follow, or gives them up for the drawing"
   expect(follows(chart, "v1", "many")).toBe(false)
   expect(follows(chart, "tick", "25")).toBe(false)
   expect(apply(chart, { type: "delete", elementId: "bar" })).not.toContain("replace-with")
+  const red = { type: "set-style", fill: "#f00" } as const
+  expect(apply(chart, { ...red, elementId: "bar" })).toContain("replace-with")
+  expect(apply(chart, { ...red, elementId: "y2" })).not.toContain("replace-with")
+  expect(apply(table, { ...red, elementId: "cell" })).toContain("replace-with")
   expect(apply(chart, { type: "move", elementId: "chart", dx: 1, dy: 1 })).toContain("replace-with")
 })

@@ -12,8 +12,8 @@ import { applyCommand } from "./applyCommand.ts"
 import { addressableElements } from "./editorIds.ts"
 import { fontSizeOf, layOutText } from "./layOutText.ts"
 import { type Box, identity, type Matrix, multiply, parseTransform, transformBox } from "./Matrix.ts"
-import { numberAttribute, readCanvas, readPage, writePage } from "./SvgPage.ts"
-import { lineText, readLines, closestText, isInside } from "./textLines.ts"
+import { inherited, numberAttribute, readCanvas, readPage, writePage } from "./SvgPage.ts"
+import { closestText, isInside, lineText, mainLook, readLines } from "./textLines.ts"
 
 export interface SvgImageReference {
   readonly id: string
@@ -34,6 +34,16 @@ const matrixOf = (element: Element): Matrix => {
     matrix = multiply(parseTransform(each.getAttribute("transform") ?? ""), matrix)
   }
   return matrix
+}
+
+/** What only other elements use: a clip path lies over its picture, and nobody sees it. */
+const undrawn: ReadonlySet<string | null> = new Set(["defs", "clipPath", "mask", "pattern", "marker", "symbol"])
+
+const isDrawn = (element: Element): boolean => {
+  for (let each = element.parentNode as Element | null; each; each = each.parentNode as Element | null) {
+    if (undrawn.has(each.localName)) return false
+  }
+  return true
 }
 
 const rounded = (box: Box): Box => ({
@@ -88,14 +98,14 @@ export class XmlSvgEditTransformer {
   /** What has no extent, or looks that the editor can't name, stays as it is: nobody could select it. */
   #describe(id: string, element: Element): readonly EditableSvgElement[] {
     const kind = kinds[element.localName ?? ""]
-    if (!kind) return []
+    if (!kind || !isDrawn(element)) return []
     const isText = kind === "text"
     const own = isText ? layOutText(element, this.#widths) : shapeBox(element)
     const parsed = editableSvgElementSchema.safeParse({
       id,
       kind,
       ...rounded(transformBox(matrixOf(element), own)),
-      fill: optional(element, "fill"),
+      fill: isText ? mainLook(element, "fill") : inherited(element, "fill"),
       stroke: optional(element, "stroke"),
       opacity: element.hasAttribute("opacity") ? numberAttribute(element, "opacity") : undefined,
       ...(isText && {

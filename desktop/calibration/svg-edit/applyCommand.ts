@@ -3,8 +3,10 @@ import type { SvgEditCommand } from "@vantelo/contracts/slideEditing"
 import { withDescendants } from "../../runtime/svg/SvgDocument.ts"
 import { declarationsIn, styleText } from "../../runtime/svg/styleRules.ts"
 import { type Matrix, stepInside } from "./Matrix.ts"
-import { followText, keepDrawing, nativeGroupAround } from "./nativeData.ts"
-import { closestText, writeText } from "./textLines.ts"
+import { moveBounds, writeBounds } from "./moduleBounds.ts"
+import { followText, keepDrawing, nativeGroupAround, sharesLooks } from "./nativeData.ts"
+import { closestText, mainLook } from "./textLines.ts"
+import { writeText } from "./writeText.ts"
 
 export interface CommandSurroundings {
   /** The page's references to its pictures, by their resource. */
@@ -52,6 +54,7 @@ const move: Effect<"move"> = (element, { dx, dy }, { matrixOf }) => {
   const total = [x + Number(earlierX), y + Number(earlierY)].map((value) => Math.round(value * 1e6) / 1e6)
   const transform = [`translate(${total.join(" ")})`, before.slice(step.length)]
   moved.setAttribute("transform", transform.filter(Boolean).join(" "))
+  moveBounds(moved, dx, dy)
 }
 
 /** Sizes are meant as the page shows them. */
@@ -68,9 +71,9 @@ const resize: Effect<"resize"> = (element, { elementId, width, height }, { matri
   }
 }
 
-const setBounds: Effect<"set-bounds"> = (element, { elementId, x, y, width, height }) => {
+const setBounds: Effect<"set-bounds"> = (element, { elementId, ...bounds }) => {
   if (!isKind(element, "g")) throw new Error(`SVG element ${elementId} is not a bounded module`)
-  element.setAttribute("data-pptx-bounds", [x, y, width, height].join(" "))
+  writeBounds(element, bounds)
 }
 
 const styles = {
@@ -91,10 +94,18 @@ const overrule = (element: Element, name: string, value: string) => {
   else element.removeAttribute("style")
 }
 
+/** Lines and words may have the text's main look as their own. What stands out from it stays as it is. */
+const partsWithMainLook = (element: Element, name: string): readonly Element[] => {
+  if (!isKind(element, "text", "tspan") || name === "opacity") return []
+  const look = mainLook(element, name)
+  return Array.from(withDescendants(element)).filter((part) => part.getAttribute(name) === look)
+}
+
 const setStyle: Effect<"set-style"> = (element, command) => {
   for (const [property, name] of Object.entries(styles)) {
     const value = command[property as keyof typeof styles]
     if (value === undefined) continue
+    for (const part of partsWithMainLook(element, name)) part.setAttribute(name, String(value))
     element.setAttribute(name, String(value))
     overrule(element, name, String(value))
   }
@@ -137,8 +148,12 @@ const effects: { readonly [Type in SvgEditCommand["type"]]: Effect<Type> } = {
 /** A chart or table made from its data wouldn't show these. */
 const reshaping: ReadonlySet<SvgEditCommand["type"]> = new Set(["move", "resize", "replace-image", "delete"])
 
+const isLostIn = (group: Element, element: Element, { type }: SvgEditCommand) =>
+  reshaping.has(type) || (type === "set-style" && isKind(element, "text", "tspan") && sharesLooks(group))
+
 export const applyCommand = (element: Element, command: SvgEditCommand, surroundings: CommandSurroundings): void => {
-  const group = reshaping.has(command.type) ? nativeGroupAround(element) : undefined
+  const around = nativeGroupAround(element)
+  const group = around && isLostIn(around, element, command) ? around : undefined
   ;(effects[command.type] as Effect<SvgEditCommand["type"]>)(element, command, surroundings)
   if (group) keepDrawing(group)
 }

@@ -68,6 +68,13 @@ describe("the pictures to choose from", () => {
     expect((await list()).map(({ id }) => id)).toEqual([good])
   })
 
+  it("are no more than the page takes", async () => {
+    using storage = temporaryStorage()
+    const { add, list } = await illustratedProject(storage)
+    for (let number = 0; number <= 500; number++) add(`images/${number}.png`)
+    expect(await list()).toHaveLength(500)
+  })
+
   it.each(["../secrets.png", "images/sub/a.png", "./images/a.png", "/images/a.png", "a.png", "images/"])(
     "aren't listed beside the path %j, which no picture has",
     async (path) => {

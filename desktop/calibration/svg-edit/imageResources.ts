@@ -4,7 +4,7 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { SlideImageResource } from "@vantelo/contracts/slideEditing"
 import { canonicalProjectFolder, samePath } from "../../files/paths.ts"
 import type { ProductDatabase, Row } from "../../storage/ProductDatabase.ts"
-import type { PreviewPictures } from "./PreviewPictures.ts"
+import { ifThere, type PreviewPictures } from "./PreviewPictures.ts"
 import type { SvgImageReference } from "./XmlSvgEditTransformer.ts"
 
 /** The pictures of a project that may take another picture's place on a page. */
@@ -14,6 +14,9 @@ const MAX_IMAGE_BYTES = 50 * 2 ** 20
 
 /** 2 MiB. */
 const MAX_IMAGE_PREVIEW_BYTES = 2 * 2 ** 20
+
+/** What the page takes. Large decks have more pictures. */
+const MAX_LISTED_IMAGES = 500
 
 const IMAGE_FOLDERS: readonly string[] = ["images", "sources/extracted-images"]
 
@@ -30,7 +33,10 @@ type Project = Pick<ProjectSnapshot, "id" | "projectPath">
 /** A picture that the editor has no use for: it is gone, of another kind, a link, or too large. */
 class UnusableImage extends Error {}
 
-/** Those that can't be used are left out, so that one lost file doesn't keep people from their deck. */
+/**
+ * Those that can't be used are left out, so that one lost file doesn't keep people from their deck. Nor do large pictures,
+ * which are there when somebody asks again.
+ */
 export const listStoredEditorImageResources = async (
   database: ProductDatabase,
   project: Project,
@@ -38,9 +44,9 @@ export const listStoredEditorImageResources = async (
 ): Promise<SlideImageResource[]> => {
   const rows = database
     .prepare(
-      `SELECT id, name, path FROM resources WHERE project_id = ? AND ${isAvailableImage} ORDER BY created_at, id`,
+      `SELECT id, name, path FROM resources WHERE project_id = ? AND ${isAvailableImage} ORDER BY created_at, id LIMIT ?`,
     )
-    .all(project.id)
+    .all(project.id, MAX_LISTED_IMAGES)
   if (rows.length === 0) return []
   const folder = await canonicalProjectFolder(project.projectPath)
   const resources = await Promise.all(rows.map((row) => listedResource(folder, row, pictures)))
@@ -94,7 +100,8 @@ const listedResource = async (
   }
   try {
     const { file, stats } = await requireImageFile(folder, validateImagePath(path))
-    const reduced = await pictures?.reduced(file, stats)
+    const reduced = await ifThere(pictures?.reduced(file, stats), "later")
+    if (reduced === "later") return { id, name }
     if (reduced) return { id, name, previewUrl: reduced }
     const { size } = stats
     if (size === 0 || size > MAX_IMAGE_PREVIEW_BYTES) return { id, name }

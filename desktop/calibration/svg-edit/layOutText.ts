@@ -17,11 +17,16 @@ export const layOutText = (element: Element, widths: TextWidths): Box => {
   const lines = readLines(text)
   const measured = lines.map((line) => runsOf(line, widths))
   const longest = Math.max(...measured.map((runs) => sum(runs)))
-  const known = Number(text.getAttribute("data-vantelo-width"))
+  const known = isPlain(text, lines) ? Number(text.getAttribute("data-vantelo-width")) : 0
   const scale = known > 0 && longest > 0 ? known / longest : 1
   const boxes = lines.flatMap((line, index) => lineBox(element, line, measured[index]!, scale))
   return boxes.length > 0 ? joinBoxes(boxes) : emptyBox(element, lines)
 }
+
+/** Whether the text has one look, as who measured it has taken for granted. */
+const isPlain = (text: Element, lines: readonly TextLine[]): boolean =>
+  inherited(text, "letter-spacing") === undefined &&
+  lines.every(({ nodes }) => nodes.filter(({ data }) => data.trim() !== "").length <= 1)
 
 const sum = (numbers: readonly number[]) => numbers.reduce((total, value) => total + value, 0)
 
@@ -30,11 +35,14 @@ const runsOf = ({ nodes }: TextLine, widths: TextWidths): readonly number[] =>
     const element = parentNode as Element
     const words = data.replaceAll(/\s+/g, " ")
     const start = index === 0 ? words.trimStart() : words
-    return widths.of(index === nodes.length - 1 ? start.trimEnd() : start, {
+    const drawn = index === nodes.length - 1 ? start.trimEnd() : start
+    const spacing = Number.parseFloat(inherited(element, "letter-spacing") ?? "") || 0
+    const width = widths.of(drawn, {
       families: inherited(element, "font-family") ?? "",
       size: fontSizeOf(element),
       bold: /bold|[6-9]00/.test(inherited(element, "font-weight") ?? ""),
     })
+    return width + spacing * Array.from(drawn).length
   })
 
 /** The part of a line that belongs to the element. */

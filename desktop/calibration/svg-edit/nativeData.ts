@@ -15,6 +15,9 @@ export const nativeGroupAround = (element: Element): Element | undefined => {
   return undefined
 }
 
+/** A chart has one look for all labels of an axis. */
+export const sharesLooks = (group: Element): boolean => group.getAttribute(mark) === "chart"
+
 /** The group comes into the deck as it is drawn. */
 export const keepDrawing = (group: Element): void => group.removeAttribute(mark)
 

@@ -36,49 +36,59 @@ export class CalibrationPages {
     this.#transformer = transformer
   }
 
-  async describe(
+  /** Their pictures are drawn when somebody asks for them. */
+  describe(
     project: ProjectSnapshot,
     slides: readonly DeckSlide[],
     drafts: readonly DraftText[],
-  ): Promise<readonly CalibrationSourcePage[]> {
+  ): readonly CalibrationSourcePage[] {
     this.#previews.turnOver()
     this.#inspections.turnOver()
     this.#documents.turnOver()
-    const pages = await Promise.all(
-      slides.map(async ({ slide, title, locked, loaded }) => {
-        const edited = drafts.find(({ draft }) => draft.slideId === slide.id)
-        const svg = edited?.svg ?? loaded.svg
-        const digest = edited?.draft.draftDigest ?? loaded.sourceDigest
-        const inspected = this.#inspections.get(digest, () => this.#inspect(svg))
-        const state = {
-          projectId: project.id,
-          slideId: slide.id,
-          projectRevision: project.statusRevision,
-          sourceDigest: loaded.sourceDigest,
-        }
-        return {
-          id: slide.id,
-          pageIndex: slide.pageIndex,
-          title,
-          previewUrl: await this.preview(project, digest, async () => svg),
-          enlarge: () => this.#preview("slide", project, digest, async () => svg),
-          contentDigest: loaded.sourceDigest,
-          editableElementCount: inspected?.elements.length ?? 0,
-          locked,
-          // More elements than the record allows: such a page can still be changed by words.
-          document: inspected && this.#document(digest, { ...state, ...inspected }),
-        }
-      }),
-    )
-    const enlarge = async (index: number) => {
-      const previewUrl = await pages[index]?.enlarge()
-      clearTimeout(this.#neighbours)
-      this.#neighbours = setTimeout(() => {
-        for (const next of [index + 1, index - 1]) void pages[next]?.enlarge()
-      }, neighboursWait).unref()
-      return previewUrl
+    const pages = slides.map((slide) => {
+      const edited = drafts.find(({ draft }) => draft.slideId === slide.slide.id)
+      return this.#describe(project, slide, edited)
+    })
+    const drawLarge = (index: number) => {
+      const drawn = pages[index]!.drawLarge()
+      void drawn.then(() => this.#drawSoon([pages[index + 1], pages[index - 1]]))
+      return drawn
     }
-    return pages.map((page, index) => ({ ...page, enlarge: () => enlarge(index) }))
+    return pages.map((page, index) => ({ ...page, drawLarge: () => drawLarge(index) }))
+  }
+
+  #drawSoon(neighbours: readonly (CalibrationSourcePage | undefined)[]) {
+    clearTimeout(this.#neighbours)
+    const draw = () => neighbours.forEach((page) => void page?.drawLarge())
+    this.#neighbours = setTimeout(draw, neighboursWait).unref()
+  }
+
+  #describe(
+    project: ProjectSnapshot,
+    { slide, title, locked, loaded }: DeckSlide,
+    edited: DraftText | undefined,
+  ): CalibrationSourcePage {
+    const svg = edited?.svg ?? loaded.svg
+    const digest = edited?.draft.draftDigest ?? loaded.sourceDigest
+    const inspected = this.#inspections.get(digest, () => this.#inspect(svg))
+    const state = {
+      projectId: project.id,
+      slideId: slide.id,
+      projectRevision: project.statusRevision,
+      sourceDigest: loaded.sourceDigest,
+    }
+    return {
+      id: slide.id,
+      pageIndex: slide.pageIndex,
+      title,
+      draw: () => this.preview(project, digest, async () => svg),
+      drawLarge: () => this.#preview("slide", project, digest, async () => svg),
+      contentDigest: loaded.sourceDigest,
+      editableElementCount: inspected?.elements.length ?? 0,
+      locked,
+      // More elements than the record allows: such a page can still be changed by words.
+      document: inspected && this.#document(digest, { ...state, ...inspected }),
+    }
   }
 
   #document(digest: string, document: EditableSlideDocument): EditableSlideDocument | undefined {

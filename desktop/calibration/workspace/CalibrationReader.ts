@@ -1,10 +1,13 @@
+import { setTimeout as pause } from "node:timers/promises"
 import { type CalibrationFocus, calibrationFocusSchema, type CalibrationProposal } from "@vantelo/contracts/calibration"
 import type { ProjectSnapshot, ProjectStatus } from "@vantelo/contracts/project"
 import type { QualityCenterSnapshot } from "@vantelo/contracts/quality"
+import type { WorkflowRunWithSteps } from "@vantelo/contracts/workflowRun"
 import type { ExportHistoryService } from "../../lifecycle/export/ExportHistoryService.ts"
 import type { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
 import type { QualityCenterService } from "../../lifecycle/quality/QualityCenterService.ts"
+import { isUnderWay } from "../proposals/ProposalRuns.ts"
 import { isDeckScope } from "../proposals/slideEditScope.ts"
 import { ruleIdOf } from "../stores/CheckEvidence.ts"
 import type { CalibrationVersion } from "../stores/CalibrationVersion.ts"
@@ -14,7 +17,8 @@ import { isDraftOf } from "../stores/SlideDraft.ts"
 import type { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
 import type { SqliteCalibrationHistoryPersistence } from "../stores/SqliteCalibrationHistoryPersistence.ts"
 import type { DraftText, SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
-import type { LocalSlideEditingPersistence, SlideIndex } from "../svg-edit/LocalSlideEditingPersistence.ts"
+import { ifThere } from "../svg-edit/PreviewPictures.ts"
+import type { LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import { calibrationIssueSeverity, calibrationIssueSummaryKey } from "./calibrationIssues.ts"
 import { type CalibrationPages, type DeckSlide } from "./CalibrationPages.ts"
 import { workflowActivity } from "./workflowActivity.ts"
@@ -52,15 +56,33 @@ export interface CalibrationReaderOptions {
 /** Its first version would hold what there is of the deck by now, for ever. */
 const stillMade: ReadonlySet<ProjectStatus> = new Set(["PREPARING_RESOURCES", "GENERATING", "PAUSED", "CANCELLED"])
 
+/** In milliseconds. Longer than an engine takes to start. */
+const enginePatience = 10_000
+
 interface Deck {
-  readonly index: SlideIndex
   readonly deck: readonly DeckSlide[]
   readonly version: CalibrationVersion
 }
 
-/** Between two pages, and until the agent's last turn is over, nobody has to decide about a proposal. */
-const unfinished = (proposal: StoredProposal): StoredProposal =>
-  proposal.status === "PARTIAL" || proposal.status === "READY" ? { ...proposal, status: "RUNNING" } : proposal
+/**
+ * Between two pages, and until the agent's last turn is over, nobody has to decide about a proposal. Nor does anybody have
+ * to cancel one that the agent has given up: the next request takes its place.
+ */
+const asItStands = (proposal: StoredProposal, run: WorkflowRunWithSteps | undefined): StoredProposal => {
+  const { status, pages } = proposal
+  if (run && workflowActivity(run, undefined).status === "RUNNING") {
+    return status === "PARTIAL" || status === "READY" ? { ...proposal, status: "RUNNING" } : proposal
+  }
+  if (status !== "RUNNING" || (run && isUnderWay(run))) return proposal
+  const given = pages.map((page) => (page.status === "READY" ? page : { ...page, status: "FAILED" as const }))
+  return { ...proposal, status: "CANCELLED", pages: given }
+}
+
+/** Its pages are stored in any order. */
+const inOrderOf = (deck: readonly DeckSlide[], proposal: StoredProposal): StoredProposal => {
+  const placeOf = ({ slideId }: StoredProposal["pages"][number]) => deck.findIndex(({ slide }) => slide.id === slideId)
+  return { ...proposal, pages: proposal.pages.toSorted((one, other) => placeOf(one) - placeOf(other)) }
+}
 
 /** Whether the pages are those of the version: another program may have written them. */
 const isInOrder = ({ deck, version: { slides } }: Deck) =>
@@ -73,30 +95,33 @@ export class CalibrationReader {
   readonly #options: CalibrationReaderOptions
   /** The projects that were in order when they were read first. */
   readonly #settled = new Set<string>()
+  /** Where the engine has last said whether its agent can help. */
+  readonly #agents = new Map<string, boolean>()
 
   constructor(options: CalibrationReaderOptions) {
     this.#options = options
   }
 
-  async read(projectId: string): Promise<CalibrationSource> {
+  async read(projectId: string, asksEngine: boolean): Promise<CalibrationSource> {
     // Before all that it changes: when it has ended, everything else is as it left it.
     const run = await this.#options.workflows.loadLatestRun(projectId, ["calibration-local", "deck-calibration"])
-    const { projects, versions, quality, exports, history, histories, evidence } = this.#options
+    const { projects, versions, quality, exports, history, histories, evidence, slides } = this.#options
     const project = await requireActiveProject(projects, projectId)
-    const { index, deck, version } = await this.#readDeck(project)
+    // The engine looks while the deck is read.
+    const agentAvailable = this.#isAgentAvailable(project)
+    const { deck, version } = await this.#readDeck(project)
     const checked = await quality.load(projectId)
     const delivered = await exports.load(projectId)
     const readDrafts = () => Promise.all(deck.map(({ slide }) => versions.readDraft(project, slide.id)))
     const found = await readDrafts().catch(() => this.#options.settle(project).then(readDrafts))
     const texts = found.filter((each) => each !== undefined).filter(({ draft }) => isDraftOf(version, draft))
     const drafts = texts.map(({ draft }) => draft)
-    const pages = await this.#options.pages.describe(project, deck, texts)
+    const pages = this.#options.pages.describe(project, deck, texts)
     const delivery = deck.map(({ slide, loaded }) => ({ id: slide.id, svg: loaded.svg }))
     const bundle = await evidence.synchronize(projectId, version, delivery, checked)
     const stored = await this.#options.proposals.loadLatestProposal(projectId)
     if (stored) await this.#adoptAccepted(project, stored, texts)
-    const isWorking = run !== undefined && workflowActivity(run, undefined).status === "RUNNING"
-    const proposal = stored && (await this.#proposalView(project, isWorking ? unfinished(stored) : stored))
+    const proposal = stored && (await this.#proposalView(project, inOrderOf(deck, asItStands(stored, run))))
     return {
       project: {
         id: project.id,
@@ -106,7 +131,7 @@ export class CalibrationReader {
       },
       version,
       pages,
-      imageResources: index.imageResources,
+      listImages: () => slides.listImages(project),
       drafts,
       draftHistory: histories.latest(projectId, drafts[0]?.slideId),
       quality: qualityView(checked, delivered.versions),
@@ -114,11 +139,28 @@ export class CalibrationReader {
       history: await history.load(projectId),
       exports: delivered.versions,
       focus: calibrationFocusSchema.safeParse(this.#options.focus.read(projectId)).data,
-      // A silent engine keeps nobody from editing by hand.
-      agentAvailable: await this.#options.agentAvailable(project.projectPath).catch(() => false),
+      agentAvailable: asksEngine
+        ? await agentAvailable
+        : await ifThere(agentAvailable, this.#agents.get(projectId) ?? true),
       proposal,
       activity: run && workflowActivity(run, proposal),
       qualityAvailable: this.#options.qualityAvailable,
+    }
+  }
+
+  /** A silent engine keeps nobody from editing by hand. */
+  #isAgentAvailable(project: ProjectSnapshot): Promise<boolean> {
+    return Promise.race([this.#askEngine(project), pause(enginePatience, false, { ref: false })])
+  }
+
+  /** An engine that has just stopped is soon there again, and can do what it could. */
+  async #askEngine({ id, projectPath }: ProjectSnapshot): Promise<boolean> {
+    try {
+      const isAvailable = await this.#options.agentAvailable(projectPath)
+      this.#agents.set(id, isAvailable)
+      return isAvailable
+    } catch {
+      return this.#agents.get(id) ?? false
     }
   }
 
@@ -128,7 +170,7 @@ export class CalibrationReader {
       const index = await this.#options.slides.loadIndex(project.id)
       if (!index || index.slides.length === 0) throw new Error("Calibration Project has no generated pages")
       const deck = await this.#options.slides.loadAll(index)
-      return { index, deck, version: await this.#currentVersion(project, deck) }
+      return { deck, version: await this.#currentVersion(project, deck) }
     }
     const known = this.#settled.has(project.id) ? await read().catch(() => undefined) : undefined
     if (known && isInOrder(known)) return known

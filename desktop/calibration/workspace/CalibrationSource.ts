@@ -19,9 +19,10 @@ export interface CalibrationSourcePage {
   readonly id: string
   readonly pageIndex: number
   readonly title?: string | undefined
-  readonly previewUrl?: string | undefined
-  /** The preview for the page in focus, where people look more closely. */
-  readonly enlarge?: () => Promise<string | undefined>
+  /** The page as one small picture, if it can be read and isn't too large for the record. */
+  readonly draw: () => Promise<string | undefined>
+  /** The same for the page in focus, where people look more closely. */
+  readonly drawLarge: () => Promise<string | undefined>
   /** That of the page as it would be exported. */
   readonly contentDigest: string
   readonly editableElementCount: number
@@ -47,7 +48,7 @@ export interface CalibrationSource extends EvidenceBundle {
   }
   readonly version: CalibrationVersion
   readonly pages: readonly CalibrationSourcePage[]
-  readonly imageResources: readonly SlideImageResource[]
+  readonly listImages: () => Promise<readonly SlideImageResource[]>
   readonly drafts: readonly SlideDraft[]
   readonly draftHistory?: DraftHistory | undefined
   readonly quality: {
@@ -75,7 +76,8 @@ type Handler<Type extends CalibrationCommand["type"]> = (command: CommandOf<Type
 
 /** Who reads and changes what the page shows. */
 export interface CalibrationSourcePort {
-  readonly load: (projectId: string) => Promise<CalibrationSource | undefined>
+  /** Waits for the engine only if that is asked; else its agent is taken to be as it was. */
+  readonly load: (projectId: string, asksEngine: boolean) => Promise<CalibrationSource | undefined>
   readonly saveFocus: (projectId: string, focus: CalibrationFocus) => Promise<void>
   readonly commands: { readonly [Type in Exclude<CalibrationCommand["type"], "SET_FOCUS">]: Handler<Type> }
 }

@@ -15,38 +15,45 @@ import type { CalibrationExportSnapshot } from "../../storage/exports/calibratio
 import { requireRelations, type Relations } from "../../storage/requireRelations.ts"
 import type { CalibrationSource, CalibrationSourcePort, CalibrationTaskPort } from "./CalibrationSource.ts"
 import { calibrationView } from "./calibrationView.ts"
+import { withPictures } from "./withPictures.ts"
+
+/** What the page is told, as soon as its pictures are drawn. */
+type Answer = () => Promise<DeliveryCalibrationWorkspace>
+
+interface Reading {
+  readonly source: CalibrationSource
+  readonly view: DeliveryCalibrationWorkspace
+}
 
 /** What the calibration page shows, does and may deliver. It stores nothing itself. */
 export class DeliveryCalibrationService {
   readonly #source: CalibrationSourcePort
   readonly #tasks: CalibrationTaskPort | undefined
+  #opened: string | undefined
 
   constructor(source: CalibrationSourcePort, tasks?: CalibrationTaskPort) {
     this.#source = source
     this.#tasks = tasks
   }
 
-  async load(projectId: string, requestedFocus?: CalibrationFocus): Promise<DeliveryCalibrationWorkspace> {
-    if (projectId.trim() === "") throw new Error("Calibration Project ID is required")
-    const source = await this.#source.load(projectId)
-    if (!source) throw new Error("Calibration Project was not found")
-    requireRelations(consistency, source)
-    const view = calibrationView(source, requestedFocus)
-    const focused = source.pages.find(({ id }) => id === view.focus.pageId)
-    const previewUrl = await focused?.enlarge?.()
-    const pages = view.pages.map((page) => (previewUrl && page.id === focused?.id ? { ...page, previewUrl } : page))
-    return deliveryCalibrationWorkspaceSchema.parse({ ...view, pages })
+  /** The first answer about a deck comes at once. Pictures that take longer are there for whoever asks again. */
+  async load(projectId: string, focus?: CalibrationFocus): Promise<Answer> {
+    const isFirst = this.#opened !== projectId
+    this.#opened = projectId
+    return this.#answer(await this.#read(projectId, focus, !isFirst), !isFirst)
   }
 
-  async execute(input: CalibrationCommand): Promise<DeliveryCalibrationWorkspace> {
+  async execute(input: CalibrationCommand): Promise<Answer> {
     const command = calibrationCommandSchema.parse(input)
+    const { projectId } = command
     if (command.type === "SET_FOCUS") {
       const focus = calibrationFocusSchema.parse(command.focus)
-      await this.#source.saveFocus(command.projectId, focus)
-      return this.load(command.projectId, focus)
+      await this.#source.saveFocus(projectId, focus)
+      return this.#answer(await this.#read(projectId, focus), false)
     }
     await (this.#source.commands[command.type] as (command: CalibrationCommand) => Promise<void>)(command)
-    return this.load(command.projectId, "pageId" in command ? { panel: "PAGE", pageId: command.pageId } : undefined)
+    const focus = "pageId" in command ? ({ panel: "PAGE", pageId: command.pageId } as const) : undefined
+    return this.#answer(await this.#read(projectId, focus), true)
   }
 
   async start(input: CalibrationTask): Promise<WorkflowSnapshot> {
@@ -57,7 +64,7 @@ export class DeliveryCalibrationService {
 
   /** Proves that the version may go out: checked without errors, confirmed, and with no edit beside it. */
   async prepareExport(projectId: string, calibrationVersionId: string): Promise<CalibrationExportSnapshot> {
-    const { calibrationVersion, draft, readiness, evidence, confirmation } = await this.load(projectId)
+    const { calibrationVersion, draft, readiness, evidence, confirmation } = (await this.#read(projectId)).view
     if (calibrationVersion.id !== calibrationVersionId) throw new Error("Calibration Version is stale")
     if (draft.status !== "CLEAN") throw new Error("Calibration Draft must be checkpointed before export")
     if (readiness.state !== "READY") throw new Error("Calibration Version is not ready for export")
@@ -67,6 +74,18 @@ export class DeliveryCalibrationService {
     }
     const { qualityRunId } = final
     return { calibrationVersionId, evidenceId: final.id, qualityRunId, confirmationId: confirmation.id }
+  }
+
+  #answer({ source, view }: Reading, isComplete: boolean): Answer {
+    return async () => deliveryCalibrationWorkspaceSchema.parse(await withPictures(view, source, isComplete))
+  }
+
+  async #read(projectId: string, focus?: CalibrationFocus, asksEngine = false): Promise<Reading> {
+    if (projectId.trim() === "") throw new Error("Calibration Project ID is required")
+    const source = await this.#source.load(projectId, asksEngine)
+    if (!source) throw new Error("Calibration Project was not found")
+    requireRelations(consistency, source)
+    return { source, view: calibrationView(source, focus) }
   }
 }
 

@@ -10,7 +10,7 @@ import type { DeliveryCalibrationService } from "./DeliveryCalibrationService.ts
 
 /**
  * Calibration as the page and the export see it. Everything that concerns a project happens one after the other: reading a
- * deck also tidies it, and must not meet an edit half way.
+ * deck also tidies it, and must not meet an edit half way. Only pictures are drawn beside all that.
  */
 export class VanteloCalibrationWorkspaceService {
   readonly #model: DeliveryCalibrationService
@@ -33,12 +33,14 @@ export class VanteloCalibrationWorkspaceService {
     return this.#runs.resumeStep({ run }, stepKey, project)
   }
 
-  loadCalibration(projectId: string, focus?: CalibrationFocus): Promise<DeliveryCalibrationWorkspace> {
-    return inTurn(projectId, () => this.#model.load(projectId, focus))
+  async loadCalibration(projectId: string, focus?: CalibrationFocus): Promise<DeliveryCalibrationWorkspace> {
+    const answer = await inTurn(projectId, () => this.#model.load(projectId, focus))
+    return answer()
   }
 
-  executeCalibration(command: CalibrationCommand): Promise<DeliveryCalibrationWorkspace> {
-    return inTurn(command.projectId, () => this.#model.execute(command))
+  async executeCalibration(command: CalibrationCommand): Promise<DeliveryCalibrationWorkspace> {
+    const answer = await inTurn(command.projectId, () => this.#model.execute(command))
+    return answer()
   }
 
   startCalibrationTask(task: CalibrationTask): Promise<WorkflowSnapshot> {

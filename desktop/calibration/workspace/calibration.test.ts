@@ -7,7 +7,10 @@ import type { SvgEditCommand } from "@vantelo/contracts/slideEditing"
 import { expect, it, vi } from "vitest"
 import type { AgentSessionPort } from "../../lifecycle/agent/createAgentSessionPort.ts"
 import type { ProductDatabase } from "../../storage/ProductDatabase.ts"
+import { GenerationWorkflowRunAdapter } from "../../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
 import { failedCheck, openGeneratedDeck } from "../../lifecycle/testing/openGeneratedDeck.ts"
+import { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
+import { SqliteProjectRepository } from "../../storage/SqliteProjectRepository.ts"
 import { until } from "../../testing/until.ts"
 import { createCalibrationProposals } from "../proposals/createCalibrationProposals.ts"
 import { LocalCalibrationContentStore } from "../stores/LocalCalibrationContentStore.ts"
@@ -220,12 +223,11 @@ it("brings an earlier version back, and drafts of a later one lock nothing", asy
   await test.write("new")
   await test.step("CHECKPOINT_DRAFT")
   await test.write("newer")
+  await test.write("undone", 1)
+  await test.step("UNDO_DRAFT", 1)
   const restored = await test.execute({ type: "RESTORE_VERSION", ...test.version(), restoreVersionId: first })
-  expect([restored.calibrationVersion.source, test.exported(), restored.draft.status]).toEqual([
-    "RESTORE",
-    "one",
-    "CLEAN",
-  ])
+  expect([restored.calibrationVersion.source, test.exported()]).toEqual(["RESTORE", "one"])
+  expect(restored.draft).toEqual({ status: "CLEAN", canUndo: false, canRedo: false })
   await test.write("again")
   expect(test.shown()).toBe("again")
   const stale = { ...test.on(0), calibrationVersionId: first }
@@ -242,6 +244,7 @@ it("lets a version out when it is checked and confirmed, once, and again after a
   await expect(test.prepare()).rejects.toThrow("Calibration Version is not ready for export")
 
   await test.write("new")
+  expect(test.workspace().readiness.state).toBe("READY")
   await expect(test.prepare()).rejects.toThrow("Calibration Draft must be checkpointed before export")
   await test.step("CHECKPOINT_DRAFT")
   await expect(test.prepare()).rejects.toThrow("Calibration Export Snapshot is incomplete")
@@ -380,7 +383,8 @@ it("works on a deck page by page, keeps what is done, and makes drafts of all of
   using test = await open(agent(edit))
   await test.ask("louder", { kind: "DECK" })
   const partial = await test.settled()
-  expect(partial.proposal).toMatchObject({ status: "PARTIAL", summary: "pages:2/3" })
+  const pages = [{ status: "READY" }, { status: "FAILED" }, { status: "READY" }]
+  expect(partial.proposal).toMatchObject({ status: "PARTIAL", summary: "pages:2/3", pages })
   expect(partial.activity?.steps?.map(({ state }) => state)).toEqual(Array.from({ length: 5 }, () => "COMPLETED"))
 
   failing.clear()
@@ -428,10 +432,26 @@ it.each([
   using test = await open(agent(() => edits.pop()?.() ?? writes("new")))
   const scope = { kind: "ELEMENT", pageId: test.on(0).pageId, elementId: "title" } as const
   await test.ask("first", scope)
-  expect((await test.settled()).activity?.status).toBe("FAILED")
+  const { proposal, activity } = await test.settled()
+  // Nobody has to cancel what the agent has given up.
+  expect([activity?.status, proposal?.status, proposal?.pages[0]?.status]).toEqual(["FAILED", "CANCELLED", "FAILED"])
   await test.ask("second", scope)
   await test.settled()
   expect(test.shown()).toBe("new")
+})
+
+it("takes a request although the generation had failed once its deck was there", async () => {
+  using test = await open(agent(() => writes("new")))
+  const { id, storage } = test.deck
+  const persistence = new SqliteWorkflowPersistence(storage.database)
+  const generation = new GenerationWorkflowRunAdapter({ persistence, owner: "test", id: randomUUID })
+  const project = await new SqliteProjectRepository(storage.database).findById(id)
+  await generation.start(project!, "quick-generation", 3)
+  const scope = { kind: "PAGE", pageId: test.on(0).pageId } as const
+  await expect(test.ask("while it is made", scope)).rejects.toThrow()
+  await generation.fail(id, "MODEL_NETWORK_ERROR", "")
+  await test.ask("afterwards", scope)
+  expect((await test.settled()).proposal?.status).toBe("READY")
 })
 
 it("takes the next request after the user has stopped an agent that never answers", async () => {

@@ -26,7 +26,11 @@ export const pageCalibrationCapabilities = (page: PageFacts) => {
   }
 }
 
+/** A proposal can hold no more. */
+const mostProposedPages = 40
+
 interface WorkspaceFacts {
+  readonly pageCount: number
   readonly agentAvailable: boolean
   readonly qualityAvailable: boolean
   readonly canConfirm: boolean
@@ -36,7 +40,9 @@ interface WorkspaceFacts {
 }
 
 export const workspaceCalibrationCapabilities = (workspace: WorkspaceFacts) => ({
-  deckAi: when(workspace.agentAvailable, "AGENT_RUNTIME_UNAVAILABLE"),
+  deckAi: workspace.agentAvailable
+    ? when(workspace.pageCount <= mostProposedPages, "UNSUPPORTED_PAGE_STRUCTURE")
+    : unavailable("AGENT_RUNTIME_UNAVAILABLE"),
   qualityCheck: when(workspace.qualityAvailable, "DAZ_UREZID_RUNTIME_UNAVAILABLE"),
   confirmDelivery: when(workspace.canConfirm, workspace.confirmReason ?? "QUALITY_EVIDENCE_REQUIRED"),
   export: when(workspace.canExport, workspace.exportReason ?? "DELIVERY_CONFIRMATION_REQUIRED"),

@@ -43,7 +43,10 @@ const issuesOf = (
   )
 }
 
-/** What the page is told. Only what follows from the records: nothing is remembered from one time to the next. */
+/**
+ * What the page is told, still without pictures. Only what follows from the records: nothing is remembered from one time to
+ * the next.
+ */
 export const calibrationView = (source: CalibrationSource, requestedFocus?: CalibrationFocus): Workspace => {
   const { project, version, pages, drafts, proposal, activity, agentAvailable, qualityAvailable } = source
   const evidence = currentEvidence(source)
@@ -52,7 +55,7 @@ export const calibrationView = (source: CalibrationSource, requestedFocus?: Cali
   const pendingProposal = isPendingProposal(proposal)
   const confirmation =
     source.confirmation?.current && source.confirmation.evidenceId === evidence?.id ? source.confirmation : undefined
-  const alreadyExported = source.exports.some(
+  const isExported = source.exports.some(
     (made) =>
       made.calibrationVersionId === version.id &&
       made.evidenceId === evidence?.id &&
@@ -62,7 +65,8 @@ export const calibrationView = (source: CalibrationSource, requestedFocus?: Cali
     pendingProposal,
     openErrorCount: errors.length,
     unacceptedWarningCount: issues.filter(({ severity, accepted }) => severity === "warning" && !accepted).length,
-    alreadyExported,
+    // The export makes a version of the drafts first.
+    alreadyExported: isExported && drafts.length === 0,
   })
   const queue = buildCalibrationQueue(errors, proposal, readiness.state !== "NOT_READY")
   const focus = resolveFocus(requestedFocus ?? source.focus, pages, queue, readiness)
@@ -89,6 +93,7 @@ export const calibrationView = (source: CalibrationSource, requestedFocus?: Cali
     timeline: projectCalibrationTimeline(source.history, source.exports),
     exports: source.exports.map(exportView),
     capabilities: workspaceCalibrationCapabilities({
+      pageCount: pages.length,
       agentAvailable,
       qualityAvailable,
       canConfirm: drafts.length === 0 && !pendingProposal,
@@ -143,14 +148,13 @@ const pageView = (
   focus: CalibrationFocus,
   pendingProposal: boolean,
 ): Workspace["pages"][number] => {
-  const { id, pageIndex, title, previewUrl, editableElementCount, locked } = page
+  const { id, pageIndex, title, editableElementCount, locked } = page
   const isProposed = pendingProposal && proposal?.pages.some(({ pageId }) => pageId === id)
   const quiet = focus.pageId === id ? "CURRENT" : "READY"
   return {
     id,
     pageIndex,
     ...(title !== undefined && { title }),
-    ...(previewUrl !== undefined && { previewUrl }),
     state: isProposed ? "PROPOSAL" : quiet,
     issueCounts: { errors: 0, warnings: 0 },
     capabilities: pageCalibrationCapabilities({
@@ -184,8 +188,8 @@ const focusedDraft = ({ drafts, draftHistory }: CalibrationSource, { pageId }: C
   return { status: "SAVED", pageId: slideId, baseDigest, draftDigest, ...steps, savedAt: updatedAt }
 }
 
-const editingContext = ({ pages, imageResources }: CalibrationSource, { pageId }: CalibrationFocus) => {
+const editingContext = ({ pages }: CalibrationSource, { pageId }: CalibrationFocus) => {
   const page = pages.find(({ id }) => id === pageId)
   if (!page?.document || page.locked || page.editableElementCount === 0) return {}
-  return { editing: { pageId: page.id, document: page.document, imageResources: [...imageResources] } }
+  return { editing: { pageId: page.id, document: page.document, imageResources: [] } }
 }

@@ -39,8 +39,9 @@ it("says what is possible, and else why not", () => {
   const agent = "AGENT_RUNTIME_UNAVAILABLE"
   const none = { directEdit: "NO_EDITABLE_ELEMENTS", localAi: agent, regenerate: agent, restore: "NO_HISTORY" }
   expect(reasons(pageCalibrationCapabilities(alone))).toEqual(none)
-  const facts = { agentAvailable: true, qualityAvailable: false, canConfirm: false, canExport: false }
+  const facts = { pageCount: 41, agentAvailable: true, qualityAvailable: false, canConfirm: false, canExport: false }
   expect(reasons(workspaceCalibrationCapabilities({ ...facts, exportReason: "PROPOSAL_PENDING" }))).toEqual({
+    deckAi: "UNSUPPORTED_PAGE_STRUCTURE",
     qualityCheck: "DAZ_UREZID_RUNTIME_UNAVAILABLE",
     confirmDelivery: "QUALITY_EVIDENCE_REQUIRED",
     export: "PROPOSAL_PENDING",

@@ -20,6 +20,8 @@ export const WORKFLOW_FAILURE_MESSAGES_EN = {
     "The quality check found problems that block the deck. Fix them or accept the risk, then check again.",
   "workflow.failure.EXPORT_FAILED":
     "The PowerPoint export did not finish. The last good version was not overwritten. Retry the export.",
+  "workflow.failure.DISK_FULL":
+    "The disk is full. Saved slides are not affected. Free some space, then retry this step.",
   "workflow.failure.RUNTIME_UNAVAILABLE":
     "The presentation service is not available right now. Check it in the settings, then retry.",
   "workflow.failure.WORKFLOW_RESUME_UNSUPPORTED":

@@ -13,6 +13,7 @@ export const WORKFLOW_FAILURE_MESSAGES_ZH_CN = {
   "workflow.failure.REQUIRED_ASSET_MISSING": "当前步骤所需材料或页面不存在，请检查项目文件后继续。",
   "workflow.failure.QUALITY_BLOCKED": "质检发现阻塞问题，请修复或确认风险后重新质检。",
   "workflow.failure.EXPORT_FAILED": "PPTX 导出未完成，上一个成功版本未被覆盖。请重试导出。",
+  "workflow.failure.DISK_FULL": "磁盘空间已满，已保存页面不受影响。请释放一些空间，然后重试当前步骤。",
   "workflow.failure.RUNTIME_UNAVAILABLE": "演示生成服务暂不可用，请前往设置检查后重试。",
   "workflow.failure.WORKFLOW_RESUME_UNSUPPORTED": "当前步骤无法自动恢复，已保存进度仍保留。请手动重试。",
   "workflow.failure.ARTIFACT_DIGEST_MISMATCH": "项目状态与已保存产物不一致，为避免覆盖数据已停止恢复。请导出诊断日志。",

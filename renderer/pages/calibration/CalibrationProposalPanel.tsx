@@ -8,7 +8,7 @@ import { AgentThinking } from "../shared/AgentThinking.tsx"
 import type { AgentThinkingSignal } from "../shared/AgentThinkingTracker.ts"
 import { createClock } from "../shared/createClock.ts"
 import { isAgentThinkingActive, thinkingLine } from "../shared/agentThinkingView.ts"
-import { calibrationActivityStep, isPendingProposal, proposalSummary } from "./calibrationTexts.ts"
+import { calibrationActivityStep, isGivenUp, isPendingProposal, proposalSummary } from "./calibrationTexts.ts"
 import type { CalibrationView } from "./CalibrationView.ts"
 
 interface CalibrationProposalPanelProps extends CalibrationView {
@@ -34,6 +34,9 @@ export function CalibrationProposalPanel(props: CalibrationProposalPanelProps) {
       </Show>
       <Show when={running()}>
         <SlowHint {...props} />
+      </Show>
+      <Show when={isGivenUp(props.workspace)}>
+        <Notice tone="danger">{props.t("calibration.action.failed")}</Notice>
       </Show>
       <Show when={!isPendingProposal(props.workspace.proposal)}>
         <Composer {...props} />
@@ -76,6 +79,10 @@ const isAiAvailable = ({ pages, focus, capabilities }: DeliveryCalibrationWorksp
 function Composer(props: CalibrationProposalPanelProps) {
   const isDeck = () => props.calibration.scope() === "DECK"
   const available = () => isAiAvailable(props.workspace, isDeck())
+  const isTooLong = () => {
+    const { deckAi } = props.workspace.capabilities
+    return isDeck() && !deckAi.available && deckAi.reason === "UNSUPPORTED_PAGE_STRUCTURE"
+  }
   const isEmpty = () => props.calibration.instruction().trim() === ""
   return (
     <>
@@ -115,7 +122,9 @@ function Composer(props: CalibrationProposalPanelProps) {
         {props.t("calibration.ai.start")}
       </button>
       <Show when={!available()}>
-        <p class="field__hint">{props.t("calibration.ai.unavailable")}</p>
+        <p class="field__hint">
+          {props.t(isTooLong() ? "calibration.ai.tooManySlides" : "calibration.ai.unavailable")}
+        </p>
       </Show>
     </>
   )
@@ -153,7 +162,9 @@ function ProposalCard(props: ProposalCardProps) {
         >
           {props.t(`calibration.proposal.status.${status()}`)}
         </span>
-        <p>{proposalSummary(props.proposal.summary, props.t)}</p>
+        <Show when={props.proposal.summary !== undefined || isPendingProposal(props.proposal)}>
+          <p>{proposalSummary(props.proposal.summary, props.t)}</p>
+        </Show>
       </header>
       <ul class="proposal__pages">
         <For each={props.proposal.pages} keyed={(page) => page.pageId}>

@@ -273,3 +273,21 @@ it("lets people cancel what the agent does, and decide about what it proposes", 
   const [{ command }] = vi.mocked(partial.vanteloWorkspaces.executeCalibration).mock.lastCall!
   expect(command.type === "SHRINK_PROPOSAL" && command.pageIds.length).toBe(6)
 })
+
+it("keeps the words of a request that the agent couldn't do, for another try", async () => {
+  const api = open("proposalGivenUp")
+  await see(t("calibration.action.failed"))
+  await settled()
+  expect(screen.getByLabelText<HTMLTextAreaElement>(t("calibration.ai.instruction")).value).toBe("Say the result first")
+  vi.mocked(api.vanteloWorkspaces.startCalibrationTask).mockReturnValue(later<never>().promise)
+  await press(t("calibration.ai.start"))
+  const [{ task }] = vi.mocked(api.vanteloWorkspaces.startCalibrationTask).mock.lastCall!
+  expect(task).toMatchObject({ type: "REQUEST_LOCAL_CALIBRATION", instruction: "Say the result first" })
+})
+
+it("asks for the pictures again that the first answer hadn't waited for", async () => {
+  const api = open()
+  await see(t("calibration.export.action"))
+  await settled()
+  expect(api.vanteloWorkspaces.loadCalibration).toHaveBeenCalledTimes(2)
+})

@@ -9,6 +9,10 @@ const pending: ReadonlySet<CalibrationProposal["status"]> = new Set(["RUNNING", 
 export const isPendingProposal = (proposal: CalibrationProposal | undefined): boolean =>
   proposal !== undefined && pending.has(proposal.status)
 
+/** Whether the agent couldn't do what it was asked for: the user may ask again. */
+export const isGivenUp = ({ proposal, activity }: DeliveryCalibrationWorkspace): boolean =>
+  proposal?.status === "CANCELLED" && activity?.status === "FAILED"
+
 export const pageTitle = ({ title, pageIndex }: CalibrationPage, t: VanteloTranslator): string =>
   title ?? fillText(t("calibration.page"), { index: pageIndex })
 

@@ -3,6 +3,7 @@ import type { DeliveryCalibrationWorkspace } from "@vantelo/contracts/calibratio
 import type { EditableSvgElement } from "@vantelo/contracts/slideEditing"
 import { createActions } from "../shared/createActions.ts"
 import type { DeliveryCalibrationUiService } from "../shared/deliveryCalibrationUiService.ts"
+import { isGivenUp } from "./calibrationTexts.ts"
 import { calibrationProposalTask, type ProposalScope } from "./calibrationProposalTask.ts"
 import { createCalibrationExportTaskController } from "./createCalibrationExportTaskController.ts"
 import { createCalibrationRecord } from "./createCalibrationRecord.ts"
@@ -79,7 +80,16 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   const load = async () => {
     select(undefined)
     await record.load()
+    askAgain()
     if (record.current()?.activity?.status === "RUNNING") followActivity()
+  }
+  /** The words of a request that didn't work out outlive the page. */
+  const askAgain = () => {
+    const { proposal } = record.current() ?? {}
+    const isLost = proposal && isGivenUp(record.current()!) && instruction() === ""
+    if (!isLost) return
+    setInstruction(proposal.instruction)
+    setScope(["SELECTED_PAGES", "DECK"].includes(proposal.scope.kind) ? "DECK" : "PAGE")
   }
   const selectPage = async (pageId: string) => {
     if (record.isUnsafe()) return

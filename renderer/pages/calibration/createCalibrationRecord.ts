@@ -43,6 +43,15 @@ export interface CalibrationRecord {
 type CommandMaker = (workspace: DeliveryCalibrationWorkspace) => CalibrationCommand | undefined
 type CommandResult = "done" | "failed" | undefined
 
+/** Whether the page in focus has a larger picture than it had in the list, and each other page has one at all. */
+const hasPictures = (
+  { pages, focus: { pageId } }: DeliveryCalibrationWorkspace,
+  earlier: DeliveryCalibrationWorkspace | undefined,
+): boolean => {
+  const known = earlier?.pages.find(({ id }) => id === pageId)?.previewUrl
+  return pages.every(({ id, previewUrl }) => previewUrl && (id !== pageId || previewUrl !== known))
+}
+
 const storedState = ({ draft }: DeliveryCalibrationWorkspace): SaveState =>
   draft.status === "SAVED" ? "saved" : "clean"
 
@@ -85,25 +94,33 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
     show(next)
     if (together === 0) void follow()
   }
-  const refresh = async () => {
+  const ask = async () => {
     const asked = changes
     const next = await service.load(projectId)
     // What a command has answered meanwhile is newer.
-    if (asked === changes) {
-      accept(next)
-      save(storedState(next))
-    }
+    if (asked !== changes) return undefined
+    accept(next)
+    return next
+  }
+  const refresh = async () => {
+    const next = await ask()
+    if (next) save(storedState(next))
     return current()
   }
+  /** The first answers about a deck and about a page don't wait for pictures, which another one brings. */
+  const completePictures = () => ask().catch((error: unknown) => console.error("calibration pictures failed", error))
   const send = async (make: CommandMaker, tracked: boolean): Promise<CommandResult> => {
     const latest = current()
     const command = latest && make(latest)
     if (!command) return undefined
     if (tracked) save("saving")
     try {
+      const earlier = answered
       const next = await service.execute(command)
-      if (command.type === "SET_FOCUS") show(next)
-      else accept(next)
+      if (command.type === "SET_FOCUS") {
+        show(next)
+        if (!hasPictures(next, earlier)) void completePictures()
+      } else accept(next)
       if (tracked) save(next.draft.status === "CLEAN" ? "clean" : "saved")
       return "done"
     } catch (error) {
@@ -140,6 +157,7 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
       setFailed(false)
       try {
         await refresh()
+        void completePictures()
       } catch {
         setFailed(true)
       }
