@@ -1,44 +1,38 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
-import { dirname, join } from "node:path"
+import { mkdirSync } from "node:fs"
+import { join } from "node:path"
+import { DatabaseSync } from "node:sqlite"
 import { setTimeout as pause } from "node:timers/promises"
 import { root } from "./step.ts"
 
 /** Runs the work when no other process does work of this name. Several starts may need the same build. */
 export const oneAtATime = async <Result>(name: string, work: () => Promise<Result>): Promise<Result> => {
-  const lock = join(root, ".cache", "locks", name.replaceAll("/", "-"))
-  mkdirSync(dirname(lock), { recursive: true })
-  while (!take(lock)) await pause(100)
+  const locks = join(root, ".cache", "locks")
+  mkdirSync(locks, { recursive: true })
+  const file = join(locks, `${name.replaceAll("/", "-")}.lock`)
+  let lock = take(file)
+  while (!lock) {
+    await pause(100)
+    lock = take(file)
+  }
   try {
     return await work()
   } finally {
-    rmSync(lock, { force: true })
+    lock.close()
   }
 }
 
-const take = (lock: string): boolean => {
-  try {
-    writeFileSync(lock, String(process.pid), { flag: "wx" })
-    return true
-  } catch {
-    if (isAbandoned(lock)) rmSync(lock, { force: true })
-    return false
-  }
-}
+/** SQLite's code for a file that another process has locked. */
+const busy = 5
 
-const isAbandoned = (lock: string): boolean => {
+/** The lock is that of a database file, for it ends with the process, however the process ends. */
+const take = (file: string): DatabaseSync | undefined => {
+  const database = new DatabaseSync(file)
   try {
-    // Whoever has just made it may not have written its number yet.
-    const holder = Number(readFileSync(lock, "utf8"))
-    return holder > 0 && !isRunning(holder)
-  } catch {
-    return false
-  }
-}
-
-const isRunning = (id: number): boolean => {
-  try {
-    return process.kill(id, 0)
+    database.exec("PRAGMA busy_timeout = 0; PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE")
+    return database
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== "ESRCH"
+    database.close()
+    if ((error as { readonly errcode?: number }).errcode === busy) return undefined
+    throw error
   }
 }

@@ -6,7 +6,7 @@ import { root, run } from "./step.ts"
 
 const changed = (file: string) => statSync(join(root, file), { throwIfNoEntry: false })?.mtimeMs ?? 0
 
-const isNoSource = (name: string) => name === "node_modules" || name === "dist" || /\.test\.tsx?$/.test(name)
+const isNoSource = (name: string) => name === "node_modules" || name === "dist" || /\.(test\.tsx?|md)$/.test(name)
 
 /** When the newest source below the folder was changed. Each start asks, so it has to be quick. */
 const newest = (folder: string): number =>
@@ -45,31 +45,38 @@ const isCurrent = ({ folder, result, others = [] }: Build) => {
   return built > changed("package-lock.json") && ["contracts", ...others, folder].every((each) => built > newest(each))
 }
 
-/** Builds what is older than its sources. */
-const build = async (wanted: Build) => {
-  if (isCurrent(wanted)) return
+export interface BuildOptions {
+  /** Whether a result will do that is older than its sources. */
+  readonly mayBeOld?: boolean
+}
+
+/** Builds what is missing or older than its sources. */
+const build = async (wanted: Build, { mayBeOld = false }: BuildOptions = {}) => {
+  const isThere = () => (mayBeOld ? changed(wanted.result) > 0 : isCurrent(wanted))
+  if (isThere()) return
   const { folder, result, config } = wanted
   // In a process of its own: the build marks its environment as that of a production run.
   const command = ["vite", "build", folder, "--logLevel", "warn", ...(config ? ["--config", config] : [])] as const
   // Another start may have built it meanwhile.
-  const built = await oneAtATime(folder, async () => isCurrent(wanted) || run({ name: folder, command }))
+  const built = await oneAtATime(folder, async () => isThere() || run({ name: folder, command }))
   if (!built) throw new Error(`Vantelo needs ${result}, which could not be built`)
 }
 
 /** What pages reach the application by, which the window needs even where a server gives it its pages. */
-export const buildBridge = () => build(bridge)
+export const buildBridge = (options?: BuildOptions) => build(bridge, options)
 
 /** Builds the window's pages and their bridge. */
-export const buildPages = async () => void (await Promise.all([build(pages), buildBridge()]))
+export const buildPages = async (options?: BuildOptions) =>
+  void (await Promise.all([build(pages, options), buildBridge(options)]))
 
 /** Has the engine's process load one file, which takes a fraction of the time that its sources take. */
-export const buildEngine = async () => {
-  await build(engine)
+export const buildEngine = async (options?: BuildOptions) => {
+  await build(engine, options)
   process.env["VANTELO_ENGINE"] = pathToFileURL(join(root, engine.result)).href
 }
 
 /** The main process, loaded as one file for the same reason. */
-export const loadDesktop = async () => {
-  await build(desktop)
+export const loadDesktop = async (options?: BuildOptions) => {
+  await build(desktop, options)
   return (await import(pathToFileURL(join(root, desktop.result)).href)) as typeof import("../desktop/main.ts")
 }

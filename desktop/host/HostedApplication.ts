@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises"
 import { Emitter } from "./Emitter.ts"
-import type { Application, ApplicationEvents } from "./port/Application.ts"
+import type { Application, ApplicationEvents, RestartOptions } from "./port/Application.ts"
 import type { PageGone } from "./port/HostWindow.ts"
 import { registerScheme } from "./system/registerScheme.ts"
 import { SingleInstance } from "./system/SingleInstance.ts"
@@ -35,7 +35,7 @@ export class HostedApplication extends Emitter<ApplicationEvents> implements App
   #isSecond = false
   #started: Promise<void> | undefined
   #quitting: "no" | "asking" | "held" | "leaving" = "no"
-  #startsAgain = false
+  #restart: RestartOptions | undefined
   #failed = false
 
   constructor(identity: ApplicationIdentity, shell: Shell) {
@@ -65,8 +65,8 @@ export class HostedApplication extends Emitter<ApplicationEvents> implements App
     if (this.#quitting === "no" || this.#quitting === "held") void this.#quit()
   }
 
-  relaunch(): void {
-    this.#startsAgain = true
+  relaunch(options: RestartOptions = {}): void {
+    this.#restart = options
   }
 
   registerScheme(scheme: string): Promise<boolean> {
@@ -112,8 +112,8 @@ export class HostedApplication extends Emitter<ApplicationEvents> implements App
     if (this.#isSecond) await this.#handOver()
     await this.#shell.stop()
     this.#instance.release()
-    if (this.#startsAgain) startAgain()
-    process.exit(this.#failed && !this.#startsAgain ? 1 : process.exitCode)
+    if (this.#restart) startAgain(this.#restart.errors)
+    process.exit(this.#failed && !this.#restart ? 1 : process.exitCode)
   }
 
   async #handOver(): Promise<void> {

@@ -1,5 +1,5 @@
-import { statfs } from "node:fs/promises"
 import { setTimeout as pause } from "node:timers/promises"
+import { hasNoRoom } from "../../files/hasNoRoom.ts"
 import type { PagePermission } from "../Host.ts"
 import type { Shell } from "../HostedApplication.ts"
 import type { PageGone } from "../port/HostWindow.ts"
@@ -129,13 +129,4 @@ const tooLate = async (folder: string): Promise<never> => {
     if (await hasNoRoom(folder)) throw Object.assign(new Error("The disk is full"), { code: "ENOSPC", path: folder })
   }
   throw new Error("It was not ready in time")
-}
-
-const hasNoRoom = async (folder: string) => {
-  try {
-    const { bavail, bsize } = await statfs(folder)
-    return bavail * bsize < 2 ** 20
-  } catch {
-    return false
-  }
 }

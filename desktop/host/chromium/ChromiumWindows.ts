@@ -50,8 +50,9 @@ export class ChromiumWindows implements Windows {
     // A page of the companion's, because its process is running already.
     const url = `placeholder.html?${new URLSearchParams({ title, color: backgroundColor, mark })}`
     const size = { width: bounds?.width ?? defaultSize.width, height: bounds?.height ?? defaultSize.height }
+    const opened = targets.find((target) => target.url.includes(mark))
     const frame = await companion.createWindow({ type: "popup", url, ...size, left: bounds?.x, top: bounds?.y })
-    const { targetId } = await targets.find((target) => target.url.includes(mark))
+    const { targetId } = await opened
     const session = await devTools.attach(targetId)
     const window = new ChromiumWindow({
       devTools,
@@ -63,6 +64,7 @@ export class ChromiumWindows implements Windows {
       parcels: this.#parcels,
     })
     this.#open.set(targetId, window)
+    if (session.closed) this.#gone(targetId)
     try {
       await Promise.all([
         window.page.prepare(bridge),
@@ -103,9 +105,7 @@ export class ChromiumWindows implements Windows {
       this.#events.pageCrashed(window, { reason: status, exitCode: errorCode })
     })
     browser.on("Target.targetDestroyed", ({ targetId }) => {
-      const wasLast = this.#open.size === 1 && this.#open.has(targetId)
-      this.#closed(targetId)
-      if (wasLast) this.#events.lastWindowClosed()
+      this.#gone(targetId)
       for (const window of this.#open.values()) if (window.devTools.isOpen()) void window.refreshDevTools()
     })
   }
@@ -141,6 +141,12 @@ export class ChromiumWindows implements Windows {
 
   #withFrame({ id }: Frame): ChromiumWindow | undefined {
     return [...this.#open.values()].find((window) => window.id === id)
+  }
+
+  #gone(targetId: string): void {
+    const wasLast = this.#open.size === 1 && this.#open.has(targetId)
+    this.#closed(targetId)
+    if (wasLast) this.#events.lastWindowClosed()
   }
 
   #closed(targetId: string): void {

@@ -73,9 +73,10 @@ export class DevTools {
     for (const stream of [commands, answers]) stream.on("error", () => this.#end()).on("close", () => this.#end())
   }
 
+  /** The session has ended already if the target is gone by now: its user may be quicker than a busy host. */
   async attach(targetId: string): Promise<DevToolsSession> {
-    const { sessionId } = await this.browser.send("Target.attachToTarget", { targetId, flatten: true })
-    return this.#session(sessionId)
+    const attached = await quietly(this.browser.send("Target.attachToTarget", { targetId, flatten: true }))
+    return (attached && this.#sessions.get(attached.sessionId)) ?? endedSession()
   }
 
   #session(id: string | undefined): DevToolsSession {
@@ -97,6 +98,10 @@ export class DevTools {
 
   #receive(message: Message): void {
     if (message.id !== undefined) return this.#answer(message.id, message)
+    // It comes before the answer to the one who attached, and the end of the session may come before that too.
+    if (message.method === "Target.attachedToTarget") {
+      this.#session((message.params as { readonly sessionId: string }).sessionId)
+    }
     // Before the event itself, so that whoever hears of a closed page finds its session ended.
     if (message.method === "Target.detachedFromTarget") {
       this.#endSession((message.params as { readonly sessionId: string }).sessionId)
@@ -124,6 +129,12 @@ export class DevTools {
     // The browser's own session last: whoever hears of its end finds everything else ended.
     for (const id of sessions.toReversed()) this.#endSession(id)
   }
+}
+
+const endedSession = () => {
+  const session = new DevToolsSession(undefined, () => Promise.reject(new Error("The target is gone")))
+  session.end()
+  return session
 }
 
 const readMessages = (answers: Readable, receive: (message: Message) => void) => {

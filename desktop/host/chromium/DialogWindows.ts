@@ -44,11 +44,12 @@ export class DialogWindows {
     const mark = randomUUID()
     const url = `data:text/html;charset=utf-8,${encodeURIComponent(pageOf(content, mark))}`
     const bounds = { width, height, ...centered(owner, width, height) }
+    const opened = targets.find((target) => target.url.includes(mark))
     const { id } = await companion.createWindow({ type: "popup", url, ...bounds })
     const close = () => void quietly(companion.closeWindow(id))
     const leaveOwner = owner?.once("closed", close)
     try {
-      const { targetId } = await targets.find((target) => target.url.includes(mark))
+      const { targetId } = await opened
       return await answerOf(await devTools.attach(targetId))
     } finally {
       leaveOwner?.()

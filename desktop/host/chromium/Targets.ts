@@ -32,11 +32,17 @@ export class Targets {
     return this.#open.get(targetId)?.type === "page"
   }
 
-  /** The first open target that fits, as soon as there is one. */
+  /**
+   * The first open target that fits, as soon as there is one. Search for a new window before it is made: when the host
+   * gets to hear of it, it may be closed again.
+   */
   find(fits: (target: Target) => boolean): Promise<Target> {
     const found = [...this.#open.values()].find(fits)
     if (found) return Promise.resolve(found)
-    return new Promise((resolve, reject) => this.#searches.add({ fits, resolve, reject }))
+    const search = new Promise<Target>((resolve, reject) => this.#searches.add({ fits, resolve, reject }))
+    // Nobody may be waiting for it yet when the browser ends.
+    search.catch(() => {})
+    return search
   }
 
   #remember(target: Target): void {

@@ -17,11 +17,16 @@ export interface Application extends Events<ApplicationEvents> {
    */
   quit(): void
   /** Has the application started anew, with the same arguments, when this process ends. Call `quit()` after it. */
-  relaunch(): void
+  relaunch(options?: RestartOptions): void
   /** Makes the system open addresses of this scheme with this application. False where that is not available. */
   registerScheme(scheme: string): Promise<boolean>
   /** Names and versions of the runtime's components. That of the windows is known after `start()`. */
   readonly versions: Readonly<Record<string, string>>
+}
+
+export interface RestartOptions {
+  /** The file that takes what the new process writes to its error output, which nobody would see. */
+  readonly errors?: string | undefined
 }
 
 export interface ApplicationEvents {

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs"
+import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { connect } from "node:net"
 import { join } from "node:path"
 import { expect, it } from "vitest"
@@ -36,10 +36,11 @@ it("an instance hears its successors, and keeps nothing of what strangers send",
   first.release()
 })
 
-it("a damaged lock file stops no start", () => {
+it("a damaged lock file stops no start", async () => {
   using folder = temporaryFolder({ "instance.lock": "garbage".repeat(1000) })
   const instance = new SingleInstance(folder.path, () => {})
   expect(instance.claim()).toBe(true)
+  await until(() => existsSync(join(folder.path, "instance.json")))
   expect(new SingleInstance(folder.path, () => {}).claim()).toBe(false)
   instance.release()
   writeFileSync(join(folder.path, "instance.lock"), "")

@@ -1,4 +1,6 @@
+import { join } from "node:path"
 import { application } from "../application.ts"
+import { currentLogRunDirectory } from "../logs/runLog.ts"
 import { setAppQuitting } from "./mainWindows.ts"
 
 /** A time in which a window did not respond. */
@@ -13,7 +15,8 @@ export interface UnresponsiveEpisode {
 let relaunch = () => {
   const { app } = application().host
   setAppQuitting()
-  app.relaunch()
+  const logs = currentLogRunDirectory()
+  app.relaunch({ errors: logs && join(logs, "restart.log") })
   app.quit()
 }
 

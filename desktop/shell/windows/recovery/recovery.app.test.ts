@@ -36,10 +36,11 @@ test.concurrent("a page that can't be loaded is reported, and the user may quit"
 test.concurrent("a page that crashes is reported, and the application starts again with its window", async () => {
   await using vantelo = new RunningVantelo()
   const page = await vantelo.page()
-  const id = await page.evaluate("api.getWindowID()")
+  const id = await page.evaluate<string>("api.getWindowID()")
   const session = await page.context().newCDPSession(page)
   const dialog = await dialogAfter(page, () => void session.send("Page.crash").catch(() => undefined))
   expect(dialog.text).toContain("This window has stopped working")
+  expect(dialog.text).not.toContain(id)
   expect(vantelo.log("window")).toContain("renderer process gone")
   await dialog.press("Restart")
   expect(await vantelo.exited).toBe(0)

@@ -13,10 +13,10 @@ export const ar: NativeTexts = {
   "desktop.recovery.action.quit": "إنهاء",
   "desktop.recovery.loadFailed": "تعذّر تحميل النافذة",
   "desktop.recovery.loadFailed.detail":
-    "أعد تشغيل Vantelo للمحاولة مرة أخرى. إذا فشل الأمر ثانيةً، فصدّر السجلات وأرسلها إلى الدعم.\n\n{{description}} ({{code}})\n{{url}}\nنافذة {{window}}",
+    "أعد تشغيل Vantelo للمحاولة مرة أخرى. إذا فشل الأمر ثانيةً، فصدّر السجلات وأرسلها إلى الدعم.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "توقفت النافذة عن العمل",
   "desktop.recovery.terminated.detail":
-    "أعد تشغيل Vantelo للمتابعة. إذا تكرر الأمر، فصدّر السجلات وأرسلها إلى الدعم.\n\nالسبب: {{reason}} ({{code}})\nنافذة {{window}}",
+    "أعد تشغيل Vantelo للمتابعة. إذا تكرر الأمر، فصدّر السجلات وأرسلها إلى الدعم.\n\nالسبب: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "غير معروف",
   "desktop.recovery.unresponsive": "النافذة لا تستجيب",
   "desktop.recovery.unresponsive.detail": "يمكنك الانتظار حتى تتابع عملها، أو إعادة تشغيل Vantelo.",

@@ -13,10 +13,10 @@ export const az: NativeTexts = {
   "desktop.recovery.action.quit": "Çıx",
   "desktop.recovery.loadFailed": "Pəncərə yüklənmədi",
   "desktop.recovery.loadFailed.detail":
-    "Yenidən cəhd etmək üçün Vantelo-nu yenidən başlat. Yenə alınmasa, jurnalları ixrac edib dəstəyə göndər.\n\n{{description}} ({{code}})\n{{url}}\nPəncərə {{window}}",
+    "Yenidən cəhd etmək üçün Vantelo-nu yenidən başlat. Yenə alınmasa, jurnalları ixrac edib dəstəyə göndər.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "Pəncərə işini dayandırdı",
   "desktop.recovery.terminated.detail":
-    "Davam etmək üçün Vantelo-nu yenidən başlat. Yenə baş versə, jurnalları ixrac edib dəstəyə göndər.\n\nSəbəb: {{reason}} ({{code}})\nPəncərə {{window}}",
+    "Davam etmək üçün Vantelo-nu yenidən başlat. Yenə baş versə, jurnalları ixrac edib dəstəyə göndər.\n\nSəbəb: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "naməlum",
   "desktop.recovery.unresponsive": "Pəncərə cavab vermir",
   "desktop.recovery.unresponsive.detail": "Davam edənə qədər gözləyə və ya Vantelo-nu yenidən başlada bilərsən.",

@@ -13,10 +13,10 @@ export const br: NativeTexts = {
   "desktop.recovery.action.quit": "Sair",
   "desktop.recovery.loadFailed": "Não foi possível carregar a janela",
   "desktop.recovery.loadFailed.detail":
-    "Reinicie o Vantelo para tentar de novo. Se falhar mais uma vez, exporte os registros e envie-os ao suporte.\n\n{{description}} ({{code}})\n{{url}}\nJanela {{window}}",
+    "Reinicie o Vantelo para tentar de novo. Se falhar mais uma vez, exporte os registros e envie-os ao suporte.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "A janela parou de funcionar",
   "desktop.recovery.terminated.detail":
-    "Reinicie o Vantelo para continuar. Se acontecer de novo, exporte os registros e envie-os ao suporte.\n\nMotivo: {{reason}} ({{code}})\nJanela {{window}}",
+    "Reinicie o Vantelo para continuar. Se acontecer de novo, exporte os registros e envie-os ao suporte.\n\nMotivo: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "desconhecido",
   "desktop.recovery.unresponsive": "A janela não está respondendo",
   "desktop.recovery.unresponsive.detail": "Você pode esperar até que ela continue ou reiniciar o Vantelo.",

@@ -13,10 +13,10 @@ export const bs: NativeTexts = {
   "desktop.recovery.action.quit": "Zatvori",
   "desktop.recovery.loadFailed": "Prozor se nije mogao učitati",
   "desktop.recovery.loadFailed.detail":
-    "Pokreni Vantelo ponovo i pokušaj opet. Ako ne uspije ni tada, izvezi zapisnike i pošalji ih podršci.\n\n{{description}} ({{code}})\n{{url}}\nProzor {{window}}",
+    "Pokreni Vantelo ponovo i pokušaj opet. Ako ne uspije ni tada, izvezi zapisnike i pošalji ih podršci.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "Prozor je prestao raditi",
   "desktop.recovery.terminated.detail":
-    "Pokreni Vantelo ponovo da nastaviš. Ako se to ponovi, izvezi zapisnike i pošalji ih podršci.\n\nRazlog: {{reason}} ({{code}})\nProzor {{window}}",
+    "Pokreni Vantelo ponovo da nastaviš. Ako se to ponovi, izvezi zapisnike i pošalji ih podršci.\n\nRazlog: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "nepoznato",
   "desktop.recovery.unresponsive": "Prozor ne odgovara",
   "desktop.recovery.unresponsive.detail": "Možeš sačekati da nastavi ili ponovo pokrenuti Vantelo.",

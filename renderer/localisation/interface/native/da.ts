@@ -13,10 +13,10 @@ export const da: NativeTexts = {
   "desktop.recovery.action.quit": "Slut",
   "desktop.recovery.loadFailed": "Vinduet kunne ikke indlæses",
   "desktop.recovery.loadFailed.detail":
-    "Genstart Vantelo for at prøve igen. Hvis det mislykkes endnu en gang, så eksportér logfilerne og send dem til support.\n\n{{description}} ({{code}})\n{{url}}\nVindue {{window}}",
+    "Genstart Vantelo for at prøve igen. Hvis det mislykkes endnu en gang, så eksportér logfilerne og send dem til support.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "Vinduet er holdt op med at virke",
   "desktop.recovery.terminated.detail":
-    "Genstart Vantelo for at fortsætte. Hvis det sker igen, så eksportér logfilerne og send dem til support.\n\nÅrsag: {{reason}} ({{code}})\nVindue {{window}}",
+    "Genstart Vantelo for at fortsætte. Hvis det sker igen, så eksportér logfilerne og send dem til support.\n\nÅrsag: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "ukendt",
   "desktop.recovery.unresponsive": "Vinduet svarer ikke",
   "desktop.recovery.unresponsive.detail": "Du kan vente, til det fortsætter, eller genstarte Vantelo.",

@@ -13,10 +13,10 @@ export const de: NativeTexts = {
   "desktop.recovery.action.quit": "Beenden",
   "desktop.recovery.loadFailed": "Das Fenster konnte nicht geladen werden",
   "desktop.recovery.loadFailed.detail":
-    "Starte Vantelo neu und versuche es noch einmal. Klappt es wieder nicht, exportiere die Protokolle und schicke sie an den Support.\n\n{{description}} ({{code}})\n{{url}}\nFenster {{window}}",
+    "Starte Vantelo neu und versuche es noch einmal. Klappt es wieder nicht, exportiere die Protokolle und schicke sie an den Support.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "Das Fenster funktioniert nicht mehr",
   "desktop.recovery.terminated.detail":
-    "Starte Vantelo neu, um weiterzumachen. Passiert es wieder, exportiere die Protokolle und schicke sie an den Support.\n\nGrund: {{reason}} ({{code}})\nFenster {{window}}",
+    "Starte Vantelo neu, um weiterzumachen. Passiert es wieder, exportiere die Protokolle und schicke sie an den Support.\n\nGrund: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "unbekannt",
   "desktop.recovery.unresponsive": "Das Fenster reagiert nicht",
   "desktop.recovery.unresponsive.detail": "Du kannst warten, bis es weitergeht, oder Vantelo neu starten.",

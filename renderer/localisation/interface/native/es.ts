@@ -13,10 +13,10 @@ export const es: NativeTexts = {
   "desktop.recovery.action.quit": "Salir",
   "desktop.recovery.loadFailed": "No se pudo cargar la ventana",
   "desktop.recovery.loadFailed.detail":
-    "Reinicia Vantelo para intentarlo de nuevo. Si vuelve a fallar, exporta los registros y envíalos al servicio técnico.\n\n{{description}} ({{code}})\n{{url}}\nVentana {{window}}",
+    "Reinicia Vantelo para intentarlo de nuevo. Si vuelve a fallar, exporta los registros y envíalos al servicio técnico.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "La ventana ha dejado de funcionar",
   "desktop.recovery.terminated.detail":
-    "Reinicia Vantelo para continuar. Si vuelve a ocurrir, exporta los registros y envíalos al servicio técnico.\n\nMotivo: {{reason}} ({{code}})\nVentana {{window}}",
+    "Reinicia Vantelo para continuar. Si vuelve a ocurrir, exporta los registros y envíalos al servicio técnico.\n\nMotivo: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "desconocido",
   "desktop.recovery.unresponsive": "La ventana no responde",
   "desktop.recovery.unresponsive.detail": "Puedes esperar a que continúe o reiniciar Vantelo.",

@@ -13,10 +13,10 @@ export const fi: NativeTexts = {
   "desktop.recovery.action.quit": "Lopeta",
   "desktop.recovery.loadFailed": "Ikkunaa ei voitu ladata",
   "desktop.recovery.loadFailed.detail":
-    "Yritä uudelleen käynnistämällä Vantelo uudelleen. Jos se epäonnistuu taas, vie lokit ja lähetä ne tukeen.\n\n{{description}} ({{code}})\n{{url}}\nIkkuna {{window}}",
+    "Yritä uudelleen käynnistämällä Vantelo uudelleen. Jos se epäonnistuu taas, vie lokit ja lähetä ne tukeen.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "Ikkuna on lakannut toimimasta",
   "desktop.recovery.terminated.detail":
-    "Jatka käynnistämällä Vantelo uudelleen. Jos näin käy taas, vie lokit ja lähetä ne tukeen.\n\nSyy: {{reason}} ({{code}})\nIkkuna {{window}}",
+    "Jatka käynnistämällä Vantelo uudelleen. Jos näin käy taas, vie lokit ja lähetä ne tukeen.\n\nSyy: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "tuntematon",
   "desktop.recovery.unresponsive": "Ikkuna ei vastaa",
   "desktop.recovery.unresponsive.detail": "Voit odottaa, kunnes se jatkaa, tai käynnistää Vantelon uudelleen.",

@@ -14,10 +14,10 @@ export const fr: NativeTexts = {
   "desktop.recovery.action.quit": "Quitter",
   "desktop.recovery.loadFailed": "La fenêtre n’a pas pu être chargée",
   "desktop.recovery.loadFailed.detail":
-    "Redémarrez Vantelo pour réessayer. En cas de nouvel échec, exportez les journaux et envoyez-les à l’assistance.\n\n{{description}} ({{code}})\n{{url}}\nFenêtre {{window}}",
+    "Redémarrez Vantelo pour réessayer. En cas de nouvel échec, exportez les journaux et envoyez-les à l’assistance.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "La fenêtre a cessé de fonctionner",
   "desktop.recovery.terminated.detail":
-    "Redémarrez Vantelo pour continuer. Si cela se reproduit, exportez les journaux et envoyez-les à l’assistance.\n\nRaison : {{reason}} ({{code}})\nFenêtre {{window}}",
+    "Redémarrez Vantelo pour continuer. Si cela se reproduit, exportez les journaux et envoyez-les à l’assistance.\n\nRaison : {{reason}} ({{code}})",
   "desktop.recovery.unknown": "inconnu",
   "desktop.recovery.unresponsive": "La fenêtre ne répond pas",
   "desktop.recovery.unresponsive.detail": "Vous pouvez attendre qu’elle reprenne ou redémarrer Vantelo.",

@@ -13,10 +13,10 @@ export const hi: NativeTexts = {
   "desktop.recovery.action.quit": "बंद करें",
   "desktop.recovery.loadFailed": "विंडो लोड नहीं हो सकी",
   "desktop.recovery.loadFailed.detail":
-    "दोबारा कोशिश करने के लिए Vantelo को फिर से शुरू करें। अगर फिर भी न हो, तो लॉग निर्यात करके सहायता टीम को भेजें।\n\n{{description}} ({{code}})\n{{url}}\nविंडो {{window}}",
+    "दोबारा कोशिश करने के लिए Vantelo को फिर से शुरू करें। अगर फिर भी न हो, तो लॉग निर्यात करके सहायता टीम को भेजें।\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "विंडो ने काम करना बंद कर दिया है",
   "desktop.recovery.terminated.detail":
-    "आगे बढ़ने के लिए Vantelo को फिर से शुरू करें। अगर ऐसा फिर हो, तो लॉग निर्यात करके सहायता टीम को भेजें।\n\nकारण: {{reason}} ({{code}})\nविंडो {{window}}",
+    "आगे बढ़ने के लिए Vantelo को फिर से शुरू करें। अगर ऐसा फिर हो, तो लॉग निर्यात करके सहायता टीम को भेजें।\n\nकारण: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "अज्ञात",
   "desktop.recovery.unresponsive": "विंडो जवाब नहीं दे रही है",
   "desktop.recovery.unresponsive.detail": "आप इसके आगे बढ़ने तक इंतज़ार कर सकते हैं या Vantelo को फिर से शुरू कर सकते हैं।",

@@ -13,10 +13,10 @@ export const id: NativeTexts = {
   "desktop.recovery.action.quit": "Keluar",
   "desktop.recovery.loadFailed": "Jendela tidak dapat dimuat",
   "desktop.recovery.loadFailed.detail":
-    "Mulai ulang Vantelo untuk mencoba lagi. Jika gagal lagi, ekspor log dan kirimkan ke dukungan.\n\n{{description}} ({{code}})\n{{url}}\nJendela {{window}}",
+    "Mulai ulang Vantelo untuk mencoba lagi. Jika gagal lagi, ekspor log dan kirimkan ke dukungan.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "Jendela berhenti bekerja",
   "desktop.recovery.terminated.detail":
-    "Mulai ulang Vantelo untuk melanjutkan. Jika terjadi lagi, ekspor log dan kirimkan ke dukungan.\n\nAlasan: {{reason}} ({{code}})\nJendela {{window}}",
+    "Mulai ulang Vantelo untuk melanjutkan. Jika terjadi lagi, ekspor log dan kirimkan ke dukungan.\n\nAlasan: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "tidak diketahui",
   "desktop.recovery.unresponsive": "Jendela tidak merespons",
   "desktop.recovery.unresponsive.detail": "Anda dapat menunggu sampai berlanjut, atau memulai ulang Vantelo.",

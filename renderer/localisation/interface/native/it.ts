@@ -13,10 +13,10 @@ export const it: NativeTexts = {
   "desktop.recovery.action.quit": "Esci",
   "desktop.recovery.loadFailed": "Impossibile caricare la finestra",
   "desktop.recovery.loadFailed.detail":
-    "Riavvia Vantelo per riprovare. Se non riesce ancora, esporta i log e inviali all’assistenza.\n\n{{description}} ({{code}})\n{{url}}\nFinestra {{window}}",
+    "Riavvia Vantelo per riprovare. Se non riesce ancora, esporta i log e inviali all’assistenza.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "La finestra ha smesso di funzionare",
   "desktop.recovery.terminated.detail":
-    "Riavvia Vantelo per continuare. Se succede di nuovo, esporta i log e inviali all’assistenza.\n\nMotivo: {{reason}} ({{code}})\nFinestra {{window}}",
+    "Riavvia Vantelo per continuare. Se succede di nuovo, esporta i log e inviali all’assistenza.\n\nMotivo: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "sconosciuto",
   "desktop.recovery.unresponsive": "La finestra non risponde",
   "desktop.recovery.unresponsive.detail": "Puoi aspettare che riprenda oppure riavviare Vantelo.",

@@ -13,10 +13,10 @@ export const ja: NativeTexts = {
   "desktop.recovery.action.quit": "終了",
   "desktop.recovery.loadFailed": "ウインドウを読み込めませんでした",
   "desktop.recovery.loadFailed.detail":
-    "Vantelo を再起動してもう一度お試しください。それでも失敗する場合は、ログを書き出してサポートに送ってください。\n\n{{description}} ({{code}})\n{{url}}\nウインドウ {{window}}",
+    "Vantelo を再起動してもう一度お試しください。それでも失敗する場合は、ログを書き出してサポートに送ってください。\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "ウインドウが停止しました",
   "desktop.recovery.terminated.detail":
-    "Vantelo を再起動すると続けられます。再び発生する場合は、ログを書き出してサポートに送ってください。\n\n理由：{{reason}} ({{code}})\nウインドウ {{window}}",
+    "Vantelo を再起動すると続けられます。再び発生する場合は、ログを書き出してサポートに送ってください。\n\n理由：{{reason}} ({{code}})",
   "desktop.recovery.unknown": "不明",
   "desktop.recovery.unresponsive": "ウインドウが応答していません",
   "desktop.recovery.unresponsive.detail": "このまま待つか、Vantelo を再起動できます。",

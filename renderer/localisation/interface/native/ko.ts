@@ -13,10 +13,10 @@ export const ko: NativeTexts = {
   "desktop.recovery.action.quit": "종료",
   "desktop.recovery.loadFailed": "창을 불러오지 못했습니다",
   "desktop.recovery.loadFailed.detail":
-    "Vantelo를 다시 시작해 보세요. 그래도 실패하면 로그를 내보내 지원팀에 보내 주세요.\n\n{{description}} ({{code}})\n{{url}}\n창 {{window}}",
+    "Vantelo를 다시 시작해 보세요. 그래도 실패하면 로그를 내보내 지원팀에 보내 주세요.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "창이 작동을 멈췄습니다",
   "desktop.recovery.terminated.detail":
-    "Vantelo를 다시 시작하면 계속할 수 있습니다. 다시 발생하면 로그를 내보내 지원팀에 보내 주세요.\n\n원인: {{reason}} ({{code}})\n창 {{window}}",
+    "Vantelo를 다시 시작하면 계속할 수 있습니다. 다시 발생하면 로그를 내보내 지원팀에 보내 주세요.\n\n원인: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "알 수 없음",
   "desktop.recovery.unresponsive": "창이 응답하지 않습니다",
   "desktop.recovery.unresponsive.detail": "계속 기다리거나 Vantelo를 다시 시작할 수 있습니다.",

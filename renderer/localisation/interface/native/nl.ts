@@ -13,10 +13,10 @@ export const nl: NativeTexts = {
   "desktop.recovery.action.quit": "Stop",
   "desktop.recovery.loadFailed": "Het venster kon niet worden geladen",
   "desktop.recovery.loadFailed.detail":
-    "Start Vantelo opnieuw om het nog eens te proberen. Mislukt het weer, exporteer dan de logbestanden en stuur ze naar de klantenservice.\n\n{{description}} ({{code}})\n{{url}}\nVenster {{window}}",
+    "Start Vantelo opnieuw om het nog eens te proberen. Mislukt het weer, exporteer dan de logbestanden en stuur ze naar de klantenservice.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "Het venster werkt niet meer",
   "desktop.recovery.terminated.detail":
-    "Start Vantelo opnieuw om verder te gaan. Gebeurt het weer, exporteer dan de logbestanden en stuur ze naar de klantenservice.\n\nReden: {{reason}} ({{code}})\nVenster {{window}}",
+    "Start Vantelo opnieuw om verder te gaan. Gebeurt het weer, exporteer dan de logbestanden en stuur ze naar de klantenservice.\n\nReden: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "onbekend",
   "desktop.recovery.unresponsive": "Het venster reageert niet",
   "desktop.recovery.unresponsive.detail": "Je kunt wachten tot het verdergaat of Vantelo opnieuw starten.",

@@ -13,10 +13,10 @@ export const no: NativeTexts = {
   "desktop.recovery.action.quit": "Avslutt",
   "desktop.recovery.loadFailed": "Vinduet kunne ikke lastes inn",
   "desktop.recovery.loadFailed.detail":
-    "Start Vantelo på nytt for å prøve igjen. Hvis det mislykkes en gang til, eksporterer du loggene og sender dem til kundestøtte.\n\n{{description}} ({{code}})\n{{url}}\nVindu {{window}}",
+    "Start Vantelo på nytt for å prøve igjen. Hvis det mislykkes en gang til, eksporterer du loggene og sender dem til kundestøtte.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "Vinduet har sluttet å virke",
   "desktop.recovery.terminated.detail":
-    "Start Vantelo på nytt for å fortsette. Hvis det skjer igjen, eksporterer du loggene og sender dem til kundestøtte.\n\nÅrsak: {{reason}} ({{code}})\nVindu {{window}}",
+    "Start Vantelo på nytt for å fortsette. Hvis det skjer igjen, eksporterer du loggene og sender dem til kundestøtte.\n\nÅrsak: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "ukjent",
   "desktop.recovery.unresponsive": "Vinduet svarer ikke",
   "desktop.recovery.unresponsive.detail": "Du kan vente til det fortsetter, eller starte Vantelo på nytt.",

@@ -13,10 +13,10 @@ export const pa: NativeTexts = {
   "desktop.recovery.action.quit": "بند کرو",
   "desktop.recovery.loadFailed": "ونڈو لوڈ نہیں ہو سکی",
   "desktop.recovery.loadFailed.detail":
-    "مُڑ کوشش لئی Vantelo نوں مُڑ چلاؤ۔ جے فیر وی نہ ہووے تاں لاگ برآمد کر کے سپورٹ نوں گھلو۔\n\n{{description}} ({{code}})\n{{url}}\nونڈو {{window}}",
+    "مُڑ کوشش لئی Vantelo نوں مُڑ چلاؤ۔ جے فیر وی نہ ہووے تاں لاگ برآمد کر کے سپورٹ نوں گھلو۔\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "ونڈو نے کم کرنا بند کر دتا اے",
   "desktop.recovery.terminated.detail":
-    "جاری رکھݨ لئی Vantelo نوں مُڑ چلاؤ۔ جے فیر اِنج ہووے تاں لاگ برآمد کر کے سپورٹ نوں گھلو۔\n\nوجہ: {{reason}} ({{code}})\nونڈو {{window}}",
+    "جاری رکھݨ لئی Vantelo نوں مُڑ چلاؤ۔ جے فیر اِنج ہووے تاں لاگ برآمد کر کے سپورٹ نوں گھلو۔\n\nوجہ: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "اݨجاݨ",
   "desktop.recovery.unresponsive": "ونڈو جواب نہیں دے رہی",
   "desktop.recovery.unresponsive.detail": "تسیں ایہدے چلݨ دی اُڈیک کر سکدے او، یا Vantelo نوں مُڑ چلا سکدے او۔",

@@ -13,10 +13,10 @@ export const pl: NativeTexts = {
   "desktop.recovery.action.quit": "Zakończ",
   "desktop.recovery.loadFailed": "Nie udało się wczytać okna",
   "desktop.recovery.loadFailed.detail":
-    "Uruchom Vantelo ponownie i spróbuj jeszcze raz. Jeśli znów się nie uda, wyeksportuj dzienniki i wyślij je do pomocy technicznej.\n\n{{description}} ({{code}})\n{{url}}\nOkno {{window}}",
+    "Uruchom Vantelo ponownie i spróbuj jeszcze raz. Jeśli znów się nie uda, wyeksportuj dzienniki i wyślij je do pomocy technicznej.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "Okno przestało działać",
   "desktop.recovery.terminated.detail":
-    "Uruchom Vantelo ponownie, aby kontynuować. Jeśli to się powtórzy, wyeksportuj dzienniki i wyślij je do pomocy technicznej.\n\nPrzyczyna: {{reason}} ({{code}})\nOkno {{window}}",
+    "Uruchom Vantelo ponownie, aby kontynuować. Jeśli to się powtórzy, wyeksportuj dzienniki i wyślij je do pomocy technicznej.\n\nPrzyczyna: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "nieznane",
   "desktop.recovery.unresponsive": "Okno nie odpowiada",
   "desktop.recovery.unresponsive.detail": "Możesz poczekać, aż znów zacznie działać, albo uruchomić Vantelo ponownie.",

@@ -13,10 +13,10 @@ export const ru: NativeTexts = {
   "desktop.recovery.action.quit": "Завершить",
   "desktop.recovery.loadFailed": "Не удалось загрузить окно",
   "desktop.recovery.loadFailed.detail":
-    "Перезапустите Vantelo и попробуйте снова. Если не получится ещё раз, экспортируйте журналы и отправьте их в поддержку.\n\n{{description}} ({{code}})\n{{url}}\nОкно {{window}}",
+    "Перезапустите Vantelo и попробуйте снова. Если не получится ещё раз, экспортируйте журналы и отправьте их в поддержку.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "Окно перестало работать",
   "desktop.recovery.terminated.detail":
-    "Перезапустите Vantelo, чтобы продолжить. Если это повторится, экспортируйте журналы и отправьте их в поддержку.\n\nПричина: {{reason}} ({{code}})\nОкно {{window}}",
+    "Перезапустите Vantelo, чтобы продолжить. Если это повторится, экспортируйте журналы и отправьте их в поддержку.\n\nПричина: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "неизвестно",
   "desktop.recovery.unresponsive": "Окно не отвечает",
   "desktop.recovery.unresponsive.detail": "Можно подождать, пока оно продолжит работу, или перезапустить Vantelo.",

@@ -13,10 +13,10 @@ export const sv: NativeTexts = {
   "desktop.recovery.action.quit": "Avsluta",
   "desktop.recovery.loadFailed": "Fönstret kunde inte läsas in",
   "desktop.recovery.loadFailed.detail":
-    "Starta om Vantelo för att försöka igen. Om det misslyckas en gång till exporterar du loggarna och skickar dem till supporten.\n\n{{description}} ({{code}})\n{{url}}\nFönster {{window}}",
+    "Starta om Vantelo för att försöka igen. Om det misslyckas en gång till exporterar du loggarna och skickar dem till supporten.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "Fönstret har slutat fungera",
   "desktop.recovery.terminated.detail":
-    "Starta om Vantelo för att fortsätta. Om det händer igen exporterar du loggarna och skickar dem till supporten.\n\nOrsak: {{reason}} ({{code}})\nFönster {{window}}",
+    "Starta om Vantelo för att fortsätta. Om det händer igen exporterar du loggarna och skickar dem till supporten.\n\nOrsak: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "okänt",
   "desktop.recovery.unresponsive": "Fönstret svarar inte",
   "desktop.recovery.unresponsive.detail": "Du kan vänta tills det fortsätter eller starta om Vantelo.",

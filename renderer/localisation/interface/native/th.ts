@@ -13,10 +13,10 @@ export const th: NativeTexts = {
   "desktop.recovery.action.quit": "ออก",
   "desktop.recovery.loadFailed": "โหลดหน้าต่างไม่สำเร็จ",
   "desktop.recovery.loadFailed.detail":
-    "เริ่ม Vantelo ใหม่เพื่อลองอีกครั้ง หากยังไม่สำเร็จ ให้ส่งออกบันทึกแล้วส่งให้ฝ่ายสนับสนุน\n\n{{description}} ({{code}})\n{{url}}\nหน้าต่าง {{window}}",
+    "เริ่ม Vantelo ใหม่เพื่อลองอีกครั้ง หากยังไม่สำเร็จ ให้ส่งออกบันทึกแล้วส่งให้ฝ่ายสนับสนุน\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "หน้าต่างหยุดทำงาน",
   "desktop.recovery.terminated.detail":
-    "เริ่ม Vantelo ใหม่เพื่อทำต่อ หากเกิดขึ้นอีก ให้ส่งออกบันทึกแล้วส่งให้ฝ่ายสนับสนุน\n\nสาเหตุ: {{reason}} ({{code}})\nหน้าต่าง {{window}}",
+    "เริ่ม Vantelo ใหม่เพื่อทำต่อ หากเกิดขึ้นอีก ให้ส่งออกบันทึกแล้วส่งให้ฝ่ายสนับสนุน\n\nสาเหตุ: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "ไม่ทราบ",
   "desktop.recovery.unresponsive": "หน้าต่างไม่ตอบสนอง",
   "desktop.recovery.unresponsive.detail": "คุณจะรอจนกว่าจะทำงานต่อ หรือเริ่ม Vantelo ใหม่ก็ได้",

@@ -13,10 +13,10 @@ export const tr: NativeTexts = {
   "desktop.recovery.action.quit": "Çık",
   "desktop.recovery.loadFailed": "Pencere yüklenemedi",
   "desktop.recovery.loadFailed.detail":
-    "Yeniden denemek için Vantelo’yu yeniden başlat. Yine olmazsa günlükleri dışa aktarıp desteğe gönder.\n\n{{description}} ({{code}})\n{{url}}\nPencere {{window}}",
+    "Yeniden denemek için Vantelo’yu yeniden başlat. Yine olmazsa günlükleri dışa aktarıp desteğe gönder.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "Pencere çalışmayı durdurdu",
   "desktop.recovery.terminated.detail":
-    "Devam etmek için Vantelo’yu yeniden başlat. Yine olursa günlükleri dışa aktarıp desteğe gönder.\n\nNeden: {{reason}} ({{code}})\nPencere {{window}}",
+    "Devam etmek için Vantelo’yu yeniden başlat. Yine olursa günlükleri dışa aktarıp desteğe gönder.\n\nNeden: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "bilinmiyor",
   "desktop.recovery.unresponsive": "Pencere yanıt vermiyor",
   "desktop.recovery.unresponsive.detail": "Devam edene kadar bekleyebilir ya da Vantelo’yu yeniden başlatabilirsin.",

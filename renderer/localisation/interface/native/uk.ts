@@ -13,10 +13,10 @@ export const uk: NativeTexts = {
   "desktop.recovery.action.quit": "Завершити",
   "desktop.recovery.loadFailed": "Не вдалося завантажити вікно",
   "desktop.recovery.loadFailed.detail":
-    "Перезапустіть Vantelo й спробуйте знову. Якщо не вийде ще раз, експортуйте журнали та надішліть їх у підтримку.\n\n{{description}} ({{code}})\n{{url}}\nВікно {{window}}",
+    "Перезапустіть Vantelo й спробуйте знову. Якщо не вийде ще раз, експортуйте журнали та надішліть їх у підтримку.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "Вікно перестало працювати",
   "desktop.recovery.terminated.detail":
-    "Перезапустіть Vantelo, щоб продовжити. Якщо це повториться, експортуйте журнали та надішліть їх у підтримку.\n\nПричина: {{reason}} ({{code}})\nВікно {{window}}",
+    "Перезапустіть Vantelo, щоб продовжити. Якщо це повториться, експортуйте журнали та надішліть їх у підтримку.\n\nПричина: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "невідомо",
   "desktop.recovery.unresponsive": "Вікно не відповідає",
   "desktop.recovery.unresponsive.detail": "Можна зачекати, доки воно продовжить роботу, або перезапустити Vantelo.",

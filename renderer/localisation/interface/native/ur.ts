@@ -13,10 +13,10 @@ export const ur: NativeTexts = {
   "desktop.recovery.action.quit": "بند کریں",
   "desktop.recovery.loadFailed": "ونڈو لوڈ نہیں ہو سکی",
   "desktop.recovery.loadFailed.detail":
-    "دوبارہ کوشش کے لیے Vantelo کو دوبارہ شروع کریں۔ اگر پھر بھی ناکام ہو تو لاگز برآمد کر کے سپورٹ کو بھیجیں۔\n\n{{description}} ({{code}})\n{{url}}\nونڈو {{window}}",
+    "دوبارہ کوشش کے لیے Vantelo کو دوبارہ شروع کریں۔ اگر پھر بھی ناکام ہو تو لاگز برآمد کر کے سپورٹ کو بھیجیں۔\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "ونڈو نے کام کرنا بند کر دیا ہے",
   "desktop.recovery.terminated.detail":
-    "جاری رکھنے کے لیے Vantelo کو دوبارہ شروع کریں۔ اگر پھر ایسا ہو تو لاگز برآمد کر کے سپورٹ کو بھیجیں۔\n\nوجہ: {{reason}} ({{code}})\nونڈو {{window}}",
+    "جاری رکھنے کے لیے Vantelo کو دوبارہ شروع کریں۔ اگر پھر ایسا ہو تو لاگز برآمد کر کے سپورٹ کو بھیجیں۔\n\nوجہ: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "نامعلوم",
   "desktop.recovery.unresponsive": "ونڈو جواب نہیں دے رہی",
   "desktop.recovery.unresponsive.detail": "آپ اس کے چلنے کا انتظار کر سکتے ہیں، یا Vantelo کو دوبارہ شروع کر سکتے ہیں۔",

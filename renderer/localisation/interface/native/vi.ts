@@ -13,10 +13,10 @@ export const vi: NativeTexts = {
   "desktop.recovery.action.quit": "Thoát",
   "desktop.recovery.loadFailed": "Không tải được cửa sổ",
   "desktop.recovery.loadFailed.detail":
-    "Khởi động lại Vantelo để thử lại. Nếu vẫn không được, hãy xuất nhật ký và gửi cho bộ phận hỗ trợ.\n\n{{description}} ({{code}})\n{{url}}\nCửa sổ {{window}}",
+    "Khởi động lại Vantelo để thử lại. Nếu vẫn không được, hãy xuất nhật ký và gửi cho bộ phận hỗ trợ.\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "Cửa sổ đã ngừng hoạt động",
   "desktop.recovery.terminated.detail":
-    "Khởi động lại Vantelo để tiếp tục. Nếu lỗi lặp lại, hãy xuất nhật ký và gửi cho bộ phận hỗ trợ.\n\nLý do: {{reason}} ({{code}})\nCửa sổ {{window}}",
+    "Khởi động lại Vantelo để tiếp tục. Nếu lỗi lặp lại, hãy xuất nhật ký và gửi cho bộ phận hỗ trợ.\n\nLý do: {{reason}} ({{code}})",
   "desktop.recovery.unknown": "không rõ",
   "desktop.recovery.unresponsive": "Cửa sổ không phản hồi",
   "desktop.recovery.unresponsive.detail": "Bạn có thể chờ đến khi nó tiếp tục, hoặc khởi động lại Vantelo.",

@@ -13,10 +13,10 @@ export const zh: NativeTexts = {
   "desktop.recovery.action.quit": "退出",
   "desktop.recovery.loadFailed": "窗口没有加载成功",
   "desktop.recovery.loadFailed.detail":
-    "重启 Vantelo 后再试一次。如果仍然失败，请导出日志并发送给技术支持。\n\n{{description}} ({{code}})\n{{url}}\n窗口 {{window}}",
+    "重启 Vantelo 后再试一次。如果仍然失败，请导出日志并发送给技术支持。\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "窗口已停止运行",
   "desktop.recovery.terminated.detail":
-    "重启 Vantelo 即可继续。如果再次发生，请导出日志并发送给技术支持。\n\n原因：{{reason}} ({{code}})\n窗口 {{window}}",
+    "重启 Vantelo 即可继续。如果再次发生，请导出日志并发送给技术支持。\n\n原因：{{reason}} ({{code}})",
   "desktop.recovery.unknown": "未知",
   "desktop.recovery.unresponsive": "窗口没有响应",
   "desktop.recovery.unresponsive.detail": "你可以继续等待，也可以重启 Vantelo。",

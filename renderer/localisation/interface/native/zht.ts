@@ -13,10 +13,10 @@ export const zht: NativeTexts = {
   "desktop.recovery.action.quit": "結束",
   "desktop.recovery.loadFailed": "視窗未能載入",
   "desktop.recovery.loadFailed.detail":
-    "重新啟動 Vantelo 後再試一次。如果仍然失敗，請匯出記錄並傳送給技術支援。\n\n{{description}} ({{code}})\n{{url}}\n視窗 {{window}}",
+    "重新啟動 Vantelo 後再試一次。如果仍然失敗，請匯出記錄並傳送給技術支援。\n\n{{description}} ({{code}})",
   "desktop.recovery.terminated": "視窗已停止運作",
   "desktop.recovery.terminated.detail":
-    "重新啟動 Vantelo 即可繼續。如果再次發生，請匯出記錄並傳送給技術支援。\n\n原因：{{reason}} ({{code}})\n視窗 {{window}}",
+    "重新啟動 Vantelo 即可繼續。如果再次發生，請匯出記錄並傳送給技術支援。\n\n原因：{{reason}} ({{code}})",
   "desktop.recovery.unknown": "未知",
   "desktop.recovery.unresponsive": "視窗沒有回應",
   "desktop.recovery.unresponsive.detail": "你可以繼續等待，也可以重新啟動 Vantelo。",
