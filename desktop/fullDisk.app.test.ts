@@ -1,3 +1,4 @@
+import type { Page } from "playwright-core"
 import { expect, test } from "vitest"
 import type { Conversation } from "../engine/testing/conversation.ts"
 import * as ScriptedModel from "../engine/testing/ScriptedModel.ts"
@@ -5,6 +6,16 @@ import { exportDeck, press, slidesOf, told, writeBrief } from "./testing/deckSte
 import presentationScript from "./testing/presentationScript.ts"
 import { RunningVantelo } from "./testing/RunningVantelo.ts"
 import { canHaveSmallDisk, smallDisk } from "./testing/smallDisk.ts"
+
+const isTold = (page: Page, text: string) =>
+  page
+    .getByText(text)
+    .first()
+    .waitFor({ timeout: 5000 })
+    .then(
+      () => true,
+      () => false,
+    )
 
 const options = { skip: !canHaveSmallDisk(), timeout: 240_000 }
 
@@ -31,16 +42,21 @@ test(
     await press(page, "Review slides")
 
     await press(page, "Text")
-    disk.fill()
     const words = page.getByRole("textbox", { name: "Text" })
-    await words.fill("Tides & moon")
-    await told(page, "Not saved", "Save it again before you go on")
-    expect(await words.inputValue()).toBe("Tides & moon")
+    let text = ""
+    // What the application deletes meanwhile makes room again, so that the first words may still be saved.
+    for (let attempt = 1; !(await isTold(page, "Not saved")); attempt++) {
+      disk.fill()
+      text = `Tides & moon ${attempt}`
+      await words.fill(text)
+    }
+    await told(page, "Save it again before you go on")
+    expect(await words.inputValue()).toBe(text)
     disk.free()
     await press(page, "Save again")
     await told(page, "Draft saved")
     const file = await exportDeck(vantelo, page)
     await told(page, "The PowerPoint file was exported to the selected location.")
-    expect(slidesOf(file)).toContain("Tides &amp; moon")
+    expect(slidesOf(file)).toContain(text.replace("&", "&amp;"))
   },
 )
