@@ -108,10 +108,12 @@ describe("a confirmation", () => {
     const link = join(storage.path, "link")
     symlinkSync(project.projectPath, link)
     const busy = { code: "CONFIRMATION_START_FAILED", message: expect.stringContaining("already active") }
-    const starting = adapter.startConfirmation(project)
     const linked = { ...project, id: "other", projectPath: link }
-    await expect(adapter.startConfirmation(linked)).rejects.toMatchObject(busy)
-    const { id } = await starting
+    // Whose path is found out first is chance.
+    const starts = await Promise.allSettled([adapter.startConfirmation(project), adapter.startConfirmation(linked)])
+    const [refused] = starts.flatMap((start) => (start.status === "rejected" ? [start.reason] : []))
+    const [id = ""] = starts.flatMap((start) => (start.status === "fulfilled" ? [start.value.id] : []))
+    expect(refused).toMatchObject(busy)
     await expect(adapter.startConfirmation(linked)).rejects.toMatchObject(busy)
     await adapter.stopConfirmation(id)
     await adapter.stopConfirmation((await adapter.startConfirmation(linked)).id)
