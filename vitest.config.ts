@@ -11,7 +11,7 @@ const env = Object.fromEntries(
 
 /**
  * Three kinds of test, told apart by name: `*.test.ts` runs in Node beside its code, those of the renderer in a
- * simulated page, and `*.app.test.ts` drives the whole application in a real browser, one file at a time.
+ * simulated page, and `*.app.test.ts` drives the whole application in a real browser.
  */
 export default defineConfig({
   test: {
@@ -32,7 +32,7 @@ export default defineConfig({
           name: "application",
           env,
           include: rooms.map((room) => `${room}/**/*.app.test.ts`),
-          // After all others, since each file starts the whole application.
+          // After all others and few at a time, since each file starts the whole application.
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
           testTimeout: 90_000,
