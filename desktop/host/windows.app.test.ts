@@ -217,8 +217,10 @@ test("without a system dialog the user types the path, and a wrong one is asked 
   const answer = call(page, "saveFile", { title: "Save the deck" })
   const again = await type(await opened, "/no/such/folder/deck.pptx")
   expect(await again.textContent("output")).toBe("There is no such folder")
+  const nameless = await type(again, application.folder)
+  expect(await nameless.textContent("output")).toBe("This is a folder: add the file's name")
   const existing = join(application.folder, "instance.lock")
-  const question = await type(again, existing)
+  const question = await type(nameless, existing)
   expect(await question.textContent("main")).toContain(existing)
   void question
     .getByRole("button", { name: "Replace" })

@@ -21,10 +21,13 @@ export const pathDialog = async (
   return undefined
 }
 
+const isFolder = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
+
 const problemOf = ({ kind }: FileQuestion, paths: readonly string[]): string => {
   if (paths.length === 0 || !paths.every(isAbsolute)) return "Give the whole path"
-  if (kind === "save") return paths.every((path) => existsSync(dirname(path))) ? "" : "There is no such folder"
-  const fits = (path: string) => existsSync(path) && statSync(path).isDirectory() === (kind === "folders")
+  if (kind === "save" && !paths.every((path) => existsSync(dirname(path)))) return "There is no such folder"
+  if (kind === "save") return paths.some(isFolder) ? "This is a folder: add the file's name" : ""
+  const fits = (path: string) => existsSync(path) && isFolder(path) === (kind === "folders")
   return paths.every(fits) ? "" : `There is no such ${kind === "folders" ? "folder" : "file"}`
 }
 
