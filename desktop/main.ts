@@ -5,6 +5,7 @@
 import { startupMetrics } from "./app/startupMetrics.ts"
 import { beforeQuitting, registerApplicationEvents } from "./app/applicationEvents.ts"
 import { createEngine, type Engine } from "./app/engineServer.ts"
+import { nameTestFolders } from "./app/onboardingTestRoot.ts"
 import { openApplication, type OpenedApplication } from "./app/openApplication.ts"
 import type { EnginePreparation } from "./app/prepareEngine.ts"
 import { preferAppEnv } from "./shell/environment/preferAppEnv.ts"
@@ -26,12 +27,13 @@ export const openVantelo = async (build: () => Promise<void> = async () => {}): 
   }
 }
 
-const start = async ({ host, logger, userData }: OpenedApplication, build: () => Promise<void>) => {
+const start = async (opened: OpenedApplication, build: () => Promise<void>) => {
+  const { host, logger } = opened
   const ready = host.app.start()
   registerApplicationEvents(host)
   const sparePort = await freePort()
   const built = build()
-  const prepared = prepare(logger, userData, built)
+  const prepared = prepare(opened, built)
   const engine = createEngine({
     logger,
     sparePort,
@@ -69,8 +71,12 @@ const start = async ({ host, logger, userData }: OpenedApplication, build: () =>
   void startWork().catch((error: unknown) => logger.warn("Vantelo workflow startup reconcile failed", { error }))
 }
 
-const prepare = async (logger: Logger, userData: string, built: Promise<void>): Promise<EnginePreparation> => {
+const prepare = async (
+  { logger, userData, testRoot }: OpenedApplication,
+  built: Promise<void>,
+): Promise<EnginePreparation> => {
   await Promise.all([built, preferAppEnv(userData)])
+  if (testRoot) nameTestFolders(testRoot)
   useSystemProxy(logger)
   return (await import("./app/prepareEngine.ts")).prepareEngine(logger)
 }

@@ -1,7 +1,8 @@
 import { readdirSync, statSync } from "node:fs"
-import { join } from "node:path"
+import { dirname, join } from "node:path"
 import { pathToFileURL } from "node:url"
 import { oneAtATime } from "./oneAtATime.ts"
+import { replacePages } from "./replacePages.ts"
 import { root, run } from "./step.ts"
 
 const changed = (file: string) => statSync(join(root, file), { throwIfNoEntry: false })?.mtimeMs ?? 0
@@ -22,9 +23,11 @@ interface Build {
   readonly config?: string
   /** Folders beside its own and the contracts that it takes something from. */
   readonly others?: readonly string[]
+  /** Where Vite writes it, for it empties that folder first. What is whole moves on to the result's. */
+  readonly unfinished?: string
 }
 
-const pages: Build = { folder: "renderer", result: "renderer/dist/index.html" }
+const pages: Build = { folder: "renderer", result: "renderer/dist/index.html", unfinished: "renderer/dist/next" }
 const bridge: Build = { folder: "desktop/app/bridge", result: "desktop/dist/bridge.js" }
 const bundles = "scripts/bundles"
 const engine: Build = {
@@ -54,12 +57,17 @@ export interface BuildOptions {
 const build = async (wanted: Build, { mayBeOld = false }: BuildOptions = {}) => {
   const isThere = () => (mayBeOld ? changed(wanted.result) > 0 : isCurrent(wanted))
   if (isThere()) return
-  const { folder, result, config } = wanted
-  // In a process of its own: the build marks its environment as that of a production run.
-  const command = ["vite", "build", folder, "--logLevel", "warn", ...(config ? ["--config", config] : [])] as const
   // Another start may have built it meanwhile.
-  const built = await oneAtATime(folder, async () => isThere() || run({ name: folder, command }))
-  if (!built) throw new Error(`Vantelo needs ${result}, which could not be built`)
+  const built = await oneAtATime(wanted.folder, async () => isThere() || runVite(wanted))
+  if (!built) throw new Error(`Vantelo needs ${wanted.result}, which could not be built`)
+}
+
+/** In a process of its own: the build marks its environment as that of a production run. */
+const runVite = async ({ folder, result, config, unfinished }: Build) => {
+  const options = [...(config ? ["--config", config] : []), ...(unfinished ? ["--outDir", join(root, unfinished)] : [])]
+  const built = await run({ name: folder, command: ["vite", "build", folder, "--logLevel", "warn", ...options] })
+  if (built && unfinished) replacePages(join(root, unfinished), join(root, dirname(result)))
+  return built
 }
 
 /** What pages reach the application by, which the window needs even where a server gives it its pages. */

@@ -25,9 +25,14 @@ export const openOnboardingTestRoot = (env: NodeJS.ProcessEnv = process.env): st
   for (const name of [...Object.values(engineFolders), "desktop", "session"]) {
     mkdirSync(join(root, name), { recursive: true })
   }
+  nameTestFolders(root, env)
+  return root
+}
+
+/** Tells the engine of its folders. The user's shell may name others, so this comes after it once more. */
+export const nameTestFolders = (root: string, env: NodeJS.ProcessEnv = process.env): void => {
   for (const [variable, name] of Object.entries(engineFolders)) env[variable] = join(root, name)
   env["TESSARET_DB"] = join(root, "data", "tessaret.db")
-  return root
 }
 
 /** Whoever names another folder by mistake would find an application's files among their own. */

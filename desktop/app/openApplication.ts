@@ -16,6 +16,8 @@ const packaged = !import.meta.filename.endsWith(".ts")
 
 export interface OpenedApplication {
   readonly userData: string
+  /** Of a trial of the first launch. */
+  readonly testRoot: string | undefined
   readonly host: Host
   readonly logger: Logger
 }
@@ -40,7 +42,7 @@ export const openApplication = (): OpenedApplication => {
   const logger = initLogging()
   initCrashReporter()
   logger.log("app starting", { version: appVersion, packaged, onboardingTest: testRoot !== undefined })
-  return { host, logger, userData }
+  return { host, logger, userData, testRoot }
 }
 
 /** It may be a folder that somebody wants to remove. */

@@ -158,14 +158,19 @@ export class GenerationWorkflowRunAdapter {
     return latest && snapshotFromRun(this.#asItIs(latest), fallbackTotalPages)
   }
 
-  async heartbeat(projectId: string, at = this.#now(), leaseExpiresAt = addWorkflowLease(at)): Promise<void> {
+  async heartbeat(projectId: string, at = this.#now()): Promise<void> {
     const step = await this.#runningStep(projectId)
-    if (step) await this.#persistence.heartbeat({ ...this.#owned(step), now: at, leaseExpiresAt })
+    if (!step) return
+    await this.#persistence.heartbeat({ ...this.#owned(step), now: at, leaseExpiresAt: addWorkflowLease(at) })
   }
 
-  /** Leaves the step in hand to the workflow worker. */
+  /** Leaves the step in hand to the workflow worker, also one that has failed. */
   async handOver(projectId: string, at = this.#now()): Promise<void> {
-    await this.heartbeat(projectId, at, at)
+    const active = await this.#active(projectId)
+    const step = active && currentStepOf(active)
+    if (!step) return
+    await this.#persistence.claimStep({ ...this.#owned(step), now: at, leaseExpiresAt: at })
+    if (step.status !== "RUNNING") await this.saveProgress(projectId, { startedAt: at }, at)
   }
 
   /** Lays new values over those that the step in hand has. */

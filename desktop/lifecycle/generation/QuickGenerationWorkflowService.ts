@@ -234,24 +234,26 @@ export class QuickGenerationWorkflowService {
         void workflowRuns.failInTime(project.id, code, "Generation could not begin")
         throw failure
       })
-    // The workflow worker does that step.
-    if (dispatch?.stepKey === "quality-check" && activity.state !== "running") {
+    // The workflow worker ends that step, and does it again if it has failed.
+    const isWorkers = dispatch?.stepKey === "quality-check"
+    if (isWorkers && activity.state !== "running") {
       subscription.close()
+      await workflowRuns.handOver(project.id)
       return this.load(project.id)
     }
     const live = this.#follow(project, sessionId, subscription, totalPages)
     try {
       await this.#dispatch(project, sessionId, prompt)
+      if (isWorkers) {
+        this.#endLive(project.id, live)
+        await workflowRuns.handOver(project.id)
+      }
     } catch (failure) {
       this.#endLive(project.id, live)
       const code = await failureCodeIn(project.projectPath, "MODEL_NETWORK_ERROR")
       const reason = [project.id, code, "Agent Session prompt failed"] as const
       await workflowRuns.fail(...reason).catch(() => void workflowRuns.failInTime(...reason))
       throw failure
-    }
-    if (dispatch?.stepKey === "quality-check") {
-      this.#endLive(project.id, live)
-      await workflowRuns.handOver(project.id)
     }
     return this.load(project.id)
   }

@@ -73,7 +73,12 @@ const open = async (generated: readonly number[]) => {
     id: randomUUID,
     schedule: () => ({ cancel: () => {} }),
   })
-  return { id, project, service, worker, asked, warnings, [Symbol.dispose]: storage[Symbol.dispose] }
+  const start = () => service.startStandard({ projectId: id, projectRevision: project().statusRevision })
+  const status = async () => (await service.load(id)).workflow?.status
+  return {
+    ...{ id, project, persistence, sessions, service, start, status, worker, asked, warnings },
+    [Symbol.dispose]: storage[Symbol.dispose],
+  }
 }
 
 it.each([
@@ -89,7 +94,7 @@ it.each([
 ])("an outline of which %j is drawn becomes a checked deck, page by page", async (generated, expected) => {
   using test = await open(generated)
   await test.worker.start()
-  await test.service.startStandard({ projectId: test.id, projectRevision: test.project().statusRevision })
+  await test.start()
   await test.worker.reconcileOnce()
   await vi.waitFor(async () => {
     expect((await test.service.load(test.id)).workflow).toMatchObject({
@@ -100,4 +105,27 @@ it.each([
   expect(test.asked).toEqual(expected)
   expect(test.warnings).toEqual([])
   await test.worker.close()
+})
+
+it("a check that has failed is done again when its user wants it", async () => {
+  using test = await open([1, 2, 3, 4, 5, 6, 7])
+  await test.worker.start()
+  await test.start()
+  const prompt = vi.spyOn(test.sessions, "prompt").mockRejectedValueOnce(new Error("offline"))
+  await test.worker.reconcileOnce()
+  await vi.waitFor(async () => expect(await test.status()).toBe("RETRYABLE_FAILED"), 20_000)
+  expect(await test.start()).toMatchObject({ activity: { state: "running", attempt: 2 } })
+  await test.worker.reconcileOnce()
+  await vi.waitFor(async () => expect(await test.status()).toBe("COMPLETED"), 20_000)
+  expect(prompt).toHaveBeenCalledTimes(2)
+  await test.worker.close()
+})
+
+it("a check that can't be left to the worker, since the disk is full, doesn't look alive for ever", async () => {
+  using test = await open([1, 2, 3, 4, 5, 6, 7, 8])
+  const full = new Error("database or disk is full")
+  const claim = vi.spyOn(test.persistence, "claimStep")
+  vi.spyOn(test.sessions, "prompt").mockImplementationOnce(async () => void claim.mockRejectedValueOnce(full))
+  await expect(test.start()).rejects.toThrow(full)
+  expect(await test.status()).toBe("RETRYABLE_FAILED")
 })

@@ -58,9 +58,9 @@ export const restoreMainWindows = (
 const openAll = async (wanted: readonly string[], open: (id: string) => Promise<HostWindow>) => {
   const results = await Promise.allSettled(wanted.map(open))
   const failures = results.filter((result) => result.status === "rejected").map(({ reason }) => reason as unknown)
-  for (const error of failures) write("window", "failed to open a window", { error }, "error")
   const windows = results.filter((result) => result.status === "fulfilled").map(({ value }) => value)
   if (windows.length === 0) throw failures[0]
+  for (const error of failures) write("window", "failed to open a window", { error }, "error")
   return windows
 }
 

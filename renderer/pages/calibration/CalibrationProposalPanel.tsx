@@ -8,6 +8,7 @@ import { AgentThinking } from "../shared/AgentThinking.tsx"
 import type { AgentThinkingSignal } from "../shared/AgentThinkingTracker.ts"
 import { createClock } from "../shared/createClock.ts"
 import { isAgentThinkingActive, thinkingLine } from "../shared/agentThinkingView.ts"
+import { SLOW_RESPONSE_MS } from "../shared/workflowProgress.ts"
 import { calibrationActivityStep, isGivenUp, isPendingProposal, proposalSummary } from "./calibrationTexts.ts"
 import type { CalibrationView } from "./CalibrationView.ts"
 
@@ -47,8 +48,6 @@ export function CalibrationProposalPanel(props: CalibrationProposalPanelProps) {
   )
 }
 
-const longSilence = 90_000
-
 /** The model may take its time. After a while people want to know that this is no standstill, and that they may cancel. */
 function SlowHint(props: CalibrationProposalPanelProps) {
   const now = createClock()
@@ -57,7 +56,7 @@ function SlowHint(props: CalibrationProposalPanelProps) {
     return Math.max(...signs.map((time) => (time ? Date.parse(time) : 0)))
   }
   return (
-    <Show when={lastSign() > 0 && now() - lastSign() >= longSilence}>
+    <Show when={lastSign() > 0 && now() - lastSign() >= SLOW_RESPONSE_MS}>
       <Notice tone="warning" line>
         {props.t("standard.workflow.slow")}
       </Notice>

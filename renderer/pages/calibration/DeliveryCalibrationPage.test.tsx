@@ -285,6 +285,26 @@ it("keeps the words of a request that the agent couldn't do, for another try", a
   expect(task).toMatchObject({ type: "REQUEST_LOCAL_CALIBRATION", instruction: "Say the result first" })
 })
 
+it("keeps the words of a request until its proposal is accepted", async () => {
+  const { loadCalibration } = open("proposalReady").vanteloWorkspaces
+  const ready = await loadCalibration({ projectId: "project-00" })
+  const api = open()
+  await see(t("calibration.export.action"))
+  const instruction = () => screen.getByLabelText<HTMLTextAreaElement>(t("calibration.ai.instruction"))
+  fireEvent.input(instruction(), { target: { value: "Say the result first" } })
+  await settled()
+  vi.mocked(api.vanteloWorkspaces.startCalibrationTask).mockResolvedValue({ ok: true, data: {} } as never)
+  vi.mocked(api.vanteloWorkspaces.loadCalibration).mockResolvedValueOnce(ready)
+  await press(t("calibration.ai.start"))
+  await see(t("calibration.proposal.accept"))
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  vi.mocked(api.vanteloWorkspaces.executeCalibration).mockRejectedValueOnce(new Error("conflict"))
+  await press(t("calibration.proposal.accept"))
+  await see(t("calibration.action.failed"))
+  await press(t("calibration.proposal.reject"))
+  expect(instruction().value).toBe("Say the result first")
+})
+
 it("asks for the pictures again that the first answer hadn't waited for", async () => {
   const api = open()
   await see(t("calibration.export.action"))

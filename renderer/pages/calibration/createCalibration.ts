@@ -125,14 +125,14 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   })
   const resolveProposal = async (type: ProposalCommand) => {
     const ready = record.current()?.proposal?.pages.filter(({ status }) => status === "READY")
-    await command(({ project, calibrationVersion, proposal }) => {
+    const result = await command(({ project, calibrationVersion, proposal }) => {
       if (!proposal) return undefined
       const base = { projectId: project.id, calibrationVersionId: calibrationVersion.id, proposalId: proposal.id }
       return type === "SHRINK_PROPOSAL"
         ? { type, ...base, pageIds: (ready ?? []).map(({ pageId }) => pageId) }
         : { type, ...base }
     })
-    if (type === "ACCEPT_PROPOSAL") setInstruction("")
+    if (type === "ACCEPT_PROPOSAL" && result === "done") setInstruction("")
   }
 
   /** The evidence for the current version: an older one is checked anew. */
