@@ -100,8 +100,10 @@ it("writes lines as lines, and leaves the look of what stays", () => {
   expect(textOf(write("Two\nand more", "b"), "t")).toBe("One\nTwo\nand more\nThree")
   expect(textOf(write("43\n44", "bold"), "t")).toBe("One\nTwo is 43 44 now\nThree")
   expect(textOf(write("", "t"), "t")).toBe("")
-  const plain = apply('<text id="t" x="1" y="30" font-size="20"/>', { type: "set-text", elementId: "t", value: "a\nb" })
-  expect(textOf(plain, "t")).toBe("a\nb")
+  for (const empty of ['<text id="t" x="1" y="30" font-size="20"/>', '<text id="t" x="1" y="30">\n  </text>']) {
+    expect(textOf(apply(empty, { type: "set-text", elementId: "t", value: "a\nb" }), "t")).toBe("a\nb")
+    expect(textOf(apply(empty, { type: "set-text", elementId: "t", value: "a" }), "t")).toBe("a")
+  }
   expect(() => write("\u0001")).toThrow()
 })
 

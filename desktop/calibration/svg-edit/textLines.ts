@@ -20,6 +20,8 @@ export const isIndent = ({ data }: Text) => /^\s+$/.test(data)
 /** Where words may come in an element that has none. */
 export const emptyText = (element: Element): Text => {
   const text = Array.from(element.childNodes).find(isText) ?? element.ownerDocument!.createTextNode("")
+  // Blanks alone would count as an indent, and belong to no line.
+  text.data = ""
   element.appendChild(text)
   return text
 }

@@ -28,8 +28,8 @@ describe("a page as its editor reads it", () => {
     ],
     [
       "keeps styles that such a rule would otherwise overrule",
-      `<style>g > rect { fill: red } rect { fill: blue }</style><rect id="a" style="fill: green; stroke: #abc"/>`,
-      `<style>g &gt; rect { fill: red } rect { fill: blue }</style><rect id="a" style="fill: green" stroke="#AABBCC"/>`,
+      `<style>g > rect { FILL: red } rect { fill: blue }</style><rect id="a" style="fill: green; stroke: #abc"/>`,
+      `<style>g &gt; rect { FILL: red } rect { fill: blue }</style><rect id="a" style="fill: green" stroke="#AABBCC"/>`,
     ],
     [
       "keeps a font, and writes what stands beside it",

@@ -43,7 +43,9 @@ const shorthands: Readonly<Record<string, RegExp>> = { font: /^font-/, marker: /
 /** Those that an unreadable statement sets. Over an attribute it would win, also where a nearer rule said otherwise. */
 const keptProperties = (statements: readonly StyleStatement[]): ReadonlySet<string> => {
   const named = new Set(
-    statements.filter(isUnreadable).flatMap((text) => Array.from(text.matchAll(/[a-z-]+(?=\s*:)/gi), ([name]) => name)),
+    statements
+      .filter(isUnreadable)
+      .flatMap((text) => Array.from(text.toLowerCase().matchAll(/[a-z-]+(?=\s*:)/g), ([name]) => name)),
   )
   const longhands = Object.entries(shorthands).filter(([shorthand]) => named.has(shorthand))
   return new Set(
