@@ -13,6 +13,7 @@ class ObjectNames(unittest.TestCase):
             ("plan-a", "Plan A"),
             ("kpiRevenue", "KPI revenue"),
             ("bg_left", "Background left"),
+            ("hr-costs", "HR costs"),
             ("step2", "Step 2"),
             ("标题", "标题"),
             ("text-12", ""),

@@ -217,3 +217,15 @@ class Shapes(unittest.TestCase):
                 if paragraphs:
                     self.assertEqual(deck.paragraphs(), paragraphs)
                     self.assertEqual(deck.find("//a:bodyPr/@anchor"), ["ctr"])
+
+    def test_running_text_keeps_its_lines_in_a_drawn_ellipse(self):
+        lines = "We carry the risk ourselves, because every", "hedge that we were offered costs more than", "the loss"
+        text = "".join(f'<tspan x="400" dy="22">{line}</tspan>' for line in lines)
+        deck = deck_of(
+            self,
+            '<path d="M220 300a180 90 0 1 0 360 0a180 90 0 1 0 -360 0Z" fill="#DDEEFF"/>'
+            f'<text x="400" y="262" text-anchor="middle" font-size="16">{text}</text>',
+        )
+        self.assertEqual(deck.find("//a:bodyPr/@wrap"), ["square"])
+        # The text area of an office ellipse would be too narrow for them.
+        self.assertEqual(deck.find("//a:prstGeom/@prst"), [])

@@ -41,3 +41,15 @@ class Theme(unittest.TestCase):
         self.assertEqual(lent, ["2700", "tx2", "+mj-lt"])
         said = [self.deck.find("//p:sp[.//p:ph]//a:rPr//@*[name()!='lang' and name()!='dirty']", i) for i in (1, 2, 3)]
         self.assertEqual(said, [[], [], ["accent1"]])
+
+    def test_plain_text_stays_plain_where_most_slides_have_pictures(self):
+        text = '<text x="60" y="300" font-size="20" font-weight="{}" data-pptx-placeholder="body">Words</text>'
+        picture = '<rect x="{}" y="200" width="200" height="200" data-pptx-placeholder="{}"/>'
+        aside = picture.format(800, "picture")
+        pictures = [picture.format(60, "body") + aside] * 2
+        deck = deck_of(self, *[text.format(700)] * 3, *pictures, text.format(400) + aside)
+        master = deck.part("ppt/slideMasters/slideMaster1.xml")
+        self.assertEqual(master.xpath("//p:bodyStyle/a:lvl1pPr/a:defRPr/@b", namespaces=NAMES), ["1"])
+        layout = deck.part("ppt/slideLayouts/slideLayout6.xml")
+        said = layout.xpath("//p:sp[.//p:ph[@idx=1]]//a:defRPr/@b", namespaces=NAMES)
+        self.assertEqual(said + deck.find("//a:rPr/@b", 6), ["0"])

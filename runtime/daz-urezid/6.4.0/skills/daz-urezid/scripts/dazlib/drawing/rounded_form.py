@@ -48,6 +48,9 @@ def stretchable(shape: Shape) -> Shape:
     if not preset or turn and (shape.text or shape.effects or not isinstance(shape.fill, Color)):
         # Text, shadows and gradients would turn with the shape.
         return shape
+    if preset == ELLIPSE and shape.text and shape.text.wraps:
+        # Office ellipses have less room for text, so its lines would break anew.
+        return shape
     (x, y), (width, height) = box.center, (box.height, box.width) if turn else (box.width, box.height)
     return replace(shape, frame=Frame(Box(x - width / 2, y - height / 2, width, height), turn), geometry=preset)
 

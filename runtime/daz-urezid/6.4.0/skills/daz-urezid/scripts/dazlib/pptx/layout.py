@@ -94,7 +94,9 @@ class Layouts:
         default = Box(*(share * whole for share, whole in zip(place, (self._canvas.width, self._canvas.height) * 2)))
         for where in ((name, extras, kind, index), (name, kind, index), (kind, index)):
             if seen := self._looks.get(where):
-                return Holder(kind, index, *Counter(seen).most_common(1)[0][0])
+                box, look = Counter(seen).most_common(1)[0][0]
+                # Text among pictures needs a look too, or it would take on that of the master.
+                return Holder(kind, index, box, look or next((own for _, own in seen if own), None))
         return Holder(kind, index, default)
 
 

@@ -27,7 +27,7 @@ SHORT_FORMS = {
     "txt": "text",
     "val": "value",
 }
-ABBREVIATIONS = frozenset("ai api b2b b2c ceo cfo cio coo cto eu faq hr kpi ok roi uk us usa usp".split())
+ABBREVIATIONS = frozenset("ai api ceo cfo cio coo cto eu faq hr kpi ok roi uk us usa usp".split())
 CHINESE = {
     "Title": "标题",
     "Subtitle": "副标题",
@@ -128,4 +128,8 @@ def words(identifier: str) -> str:
 
 def _are_words(parts: list[str]) -> bool:
     """Whether a name could be spoken: "c" and "xkq" are codes, and so is what begins with a number."""
-    return len(parts[0]) > 1 and not parts[0].isdigit() and all(len(p) == 1 or p.isdigit() or _vowel(p) for p in parts)
+    return (
+        len(parts[0]) > 1
+        and not parts[0].isdigit()
+        and all(len(part) == 1 or part.isdigit() or part in ABBREVIATIONS or _vowel(part) for part in parts)
+    )
