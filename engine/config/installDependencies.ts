@@ -51,8 +51,8 @@ const holdsCode = Effect.fnUntraced(function* (directory: string) {
 }, Effect.orDie)
 
 /**
- * Makes a configuration directory with code in it a small package directory. The installation goes on by itself, beyond the instance
- * that asked for it, and its fiber never fails.
+ * Makes a configuration directory with code in it a small package directory. The installation goes on by itself, beyond the
+ * instance that asked for it, and its fiber never fails.
  */
 export const installDependencies = Effect.fnUntraced(function* (installations: Installations, directory: string) {
   yield* ensureGitignore(directory)

@@ -90,6 +90,16 @@ layer(loopServices([weather, careful, slow, count]), { excludeTestServices: true
     }),
   )
 
+  it.effect("goes on after a call whose input nobody could store", () =>
+    Effect.gen(function* () {
+      const deep = `${'{"inner":'.repeat(2000)}1${"}".repeat(2000)}`
+      const { ask, messages } = yield* openAgent(({ results }) => (results.length > 0 ? "Fine" : call("count", deep)))
+      assert.strictEqual(textOf(yield* ask("Hello")), "Fine")
+      const [tool] = (yield* messages).flatMap(toolsOf)
+      assert.deepStrictEqual(tool?.state.input, { value: "(nested too deeply)" })
+    }),
+  )
+
   it.effect("that is cancelled hangs up on the model, and nothing more is asked", () =>
     Effect.gen(function* () {
       const { ask, cancel, model, heard } = yield* openAgent(() => ["Half an ans", silence()])

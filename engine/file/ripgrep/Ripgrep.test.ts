@@ -106,8 +106,22 @@ layer(LayerNode.compile(Ripgrep.node), { excludeTestServices: true })("ripgrep",
         assert.deepStrictEqual(yield* search({ include: "b.*" }), ["b.js", "b.ts", "d/b.ts"])
         assert.deepStrictEqual(yield* search({ include: "**/*.{ts,tsx}" }), ["-a.ts", "b.ts", "d/b.ts"])
         assert.deepStrictEqual(yield* search({ include: "!*.ts" }), ["b.js"])
+        assert.deepStrictEqual(yield* search({ include: "" }), ["-a.ts", "b.js", "b.ts", "d/b.ts"])
         assert.lengthOf(yield* search({ limit: 3 }), 3)
         assert.deepStrictEqual(yield* search({ pattern: "nothing" }), [])
+      }),
+    )
+
+    it.effect("a file whose name looks like a pattern", () =>
+      Effect.gen(function* () {
+        const { root: cwd } = yield* folderWith({ "page/[id].ts": "x", "page/a.ts": "x" })
+        const found = yield* Ripgrep.use.grep({ cwd, pattern: "x", include: "[id].ts", limit: all })
+        const file = { path: "page/[id].ts", type: "file" } as const
+        assert.deepStrictEqual(
+          found.map(({ entry }) => entry),
+          [file],
+        )
+        assert.deepStrictEqual(yield* Ripgrep.use.glob({ cwd, pattern: "[id].ts", limit: all }), [file])
       }),
     )
 

@@ -55,17 +55,21 @@ const noGit = "--glob=!**/.git/**"
 
 const coversAll = (pattern: string) => ["*", "**", "**/*"].includes(pattern)
 
+/** In other names ripgrep would see a mistake, or in `[id].ts` only a choice of letters. */
+const isPlainName = (pattern: string) => /^([\w.*?-]|\{[\w.*?,-]+\})+$/.test(pattern)
+
 /**
  * ripgrep takes what one of its globs names even if it is hidden or ignored: for `**` that would be all of `node_modules`.
- * So it only gets those that exclude. Names become a type of file, which respects the ignore files, and paths are compared
- * with what it finds.
+ * So it only gets those that exclude. Plain names become a type of file, which respects the ignore files, and all others are
+ * compared with what it finds.
  */
 const selection = (pattern: string) => {
   const isWanted = () => true
   if (pattern.startsWith("!")) return { options: [`--glob=${pattern}`], isWanted }
   if (coversAll(pattern)) return { options: [], isWanted }
-  if (!pattern.includes("/")) return { options: [`--type-add=wanted:${pattern}`, "--type=wanted"], isWanted }
-  return { options: [], isWanted: picomatch(pattern.replace(/^\.?\//, ""), { dot: true, noextglob: true }) }
+  if (isPlainName(pattern)) return { options: [`--type-add=wanted:${pattern}`, "--type=wanted"], isWanted }
+  const anchored = pattern.includes("/") ? pattern.replace(/^\.?\//, "") : `**/${pattern}`
+  return { options: [], isWanted: picomatch(anchored, { dot: true, noextglob: true }) }
 }
 
 const listing = ({ pattern, hidden, follow, ...input }: GlobInput) => {
@@ -81,8 +85,9 @@ const listing = ({ pattern, hidden, follow, ...input }: GlobInput) => {
   }
 }
 
-const content = ({ pattern, file, include = "*", ...input }: GrepInput) => {
-  const { options, isWanted } = selection(file === undefined ? include : "*")
+const content = ({ pattern, file, include, ...input }: GrepInput) => {
+  // Models leave it empty to search everywhere.
+  const { options, isWanted } = selection((file === undefined && include) || "*")
   return {
     ...input,
     args: ["--no-config", "--json", "--hidden", "--no-messages", ...options, noGit, "--", pattern, file ?? "."],

@@ -21,7 +21,8 @@ it("files can be found, listed and read, and nothing outside the directory", asy
   expect(await get("/find?pattern=find..\\(")).toMatchObject([
     { path: { text: "src/page.ts" }, line_number: 2, absolute_offset: 6, submatches: [{ match: { text: "findMe(" } }] },
   ])
-  expect(await get("/find/file?query=pag&dirs=false")).toEqual(["src/page.ts"])
+  // The directory has just been opened, and its files are still being listed.
+  await expect.poll(() => get("/find/file?query=pag&dirs=false"), { timeout: 10_000 }).toEqual(["src/page.ts"])
   const listed = (await get("/file?path=.")) as ReadonlyArray<{ path: string; ignored: boolean }>
   expect(listed.map(({ path, ignored }) => `${path}${ignored ? " ignored" : ""}`)).toEqual([
     "out/ ignored",

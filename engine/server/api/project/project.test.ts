@@ -17,3 +17,16 @@ it("a directory becomes a repository, and whoever has the answer works in its pr
   expect(await ask("GET /project/nobody/directories")).toEqual([])
   expect(await ask("PATCH /project/nobody", { name: "Deck" })).toMatchObject({ message: "Project not found: nobody" })
 })
+
+it("directories without a commit share a record, and still each becomes a repository of its own", async () => {
+  await using engine = await openServer()
+  const folders = [engine.folder(), engine.folder()]
+  const askEach = (request: string) =>
+    Promise.all(folders.map(async (folder) => (await engine.ask(folder, request)).body))
+  await askEach("GET /project/current")
+  for (const folder of folders) {
+    const { body } = await engine.ask(folder, "POST /project/git/init")
+    expect(body).toMatchObject({ worktree: folder, vcs: "git" })
+  }
+  expect(await askEach("GET /project/current")).toMatchObject(folders.map((worktree) => ({ worktree, vcs: "git" })))
+})

@@ -22,10 +22,10 @@ export const projectHandlers = HttpApiBuilder.group(
     const projects = yield* Project.Service
     const places = yield* ProjectV2.Service
 
-    /** The one of the request's directory, as it is now. */
+    /** The one of the request's directory, as it is now. Directories without a commit share a record, but not their place. */
     const current = Effect.gen(function* () {
       const { project } = yield* instances.load({ directory: yield* InstanceState.directory })
-      return (yield* projects.get(project.id)) ?? project
+      return { ...((yield* projects.get(project.id)) ?? project), worktree: project.worktree, vcs: project.vcs }
     })
 
     return handlers.handleAll({
