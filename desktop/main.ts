@@ -13,6 +13,7 @@ import { startNetLog } from "./shell/logs/networkLog.ts"
 import type { Logger } from "./shell/logs/runLog.ts"
 import { trustSystemCertificates, useSystemProxy } from "./shell/sidecar/networkAccess.ts"
 import { freePort } from "./shell/system/freePort.ts"
+import { qz2Background } from "./shell/theme/qz2Theme.ts"
 import { registerRendererProtocol } from "./shell/windows/pages/rendererProtocol.ts"
 
 /** Opens Vantelo. `build` brings up to date what it runs on, while its browser starts. */
@@ -29,7 +30,7 @@ export const openVantelo = async (build: () => Promise<void> = async () => {}): 
 
 const start = async (opened: OpenedApplication, build: () => Promise<void>) => {
   const { host, logger } = opened
-  const ready = host.app.start()
+  const ready = host.app.start({ title: "Vantelo", backgroundColors: qz2Background })
   registerApplicationEvents(host)
   const sparePort = await freePort()
   const built = build()

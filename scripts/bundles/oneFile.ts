@@ -73,7 +73,7 @@ const parts = {
 /** A process that starts meanwhile loads the old file or the new one, never a part. */
 const replaceAtOnce = (unfinished: string, finished: string): Plugin => ({
   name: "replace-at-once",
-  closeBundle() {
+  writeBundle() {
     writeFileSync(unfinished, inAscii(withLightHttp(readFileSync(unfinished, "utf8"))))
     renameSync(unfinished, finished)
   },

@@ -5,13 +5,13 @@ import { join } from "node:path"
 import type { Readable, Writable } from "node:stream"
 import { DevTools, quietly } from "./DevTools.ts"
 import { ownProcessGroup } from "../../process/processTree.ts"
+import type { FirstWindow } from "./FirstWindow.ts"
 import { findBrowser } from "./findBrowser.ts"
 
 /** What a browser does for its user's sake, and an application's window must not. */
 const quiet = [
   "--no-first-run",
   "--no-default-browser-check",
-  "--no-startup-window",
   "--no-pings",
   "--disable-background-networking",
   "--disable-client-side-phishing-detection",
@@ -35,6 +35,8 @@ export interface BrowserOptions {
   readonly crashDumps: string | undefined
   readonly headless: boolean
   readonly debuggingPort: number | undefined
+  /** The window that it opens as it starts. */
+  readonly first: FirstWindow | undefined
 }
 
 export interface BrowserExit {
@@ -95,8 +97,9 @@ const removeForeignLock = (profile: string) => {
   }
 }
 
-const launchArguments = ({ windowClass, profile, headless, debuggingPort }: BrowserOptions) => [
+const launchArguments = ({ windowClass, profile, headless, debuggingPort, first }: BrowserOptions) => [
   ...quiet,
+  ...(first?.launchArguments ?? ["--no-startup-window"]),
   "--remote-debugging-pipe",
   "--enable-unsafe-extension-debugging",
   `--user-data-dir=${profile}`,

@@ -2,12 +2,14 @@ import { setTimeout as pause } from "node:timers/promises"
 import { hasNoRoom } from "../../files/hasNoRoom.ts"
 import type { PagePermission } from "../Host.ts"
 import type { Shell } from "../HostedApplication.ts"
+import type { FirstWindowLook } from "../port/Application.ts"
 import type { PageGone } from "../port/HostWindow.ts"
 import { Browser, type BrowserExit, type BrowserOptions } from "./Browser.ts"
 import { ChannelRegistry } from "./ChannelRegistry.ts"
 import { ChromiumWindows, type WindowsEvents } from "./ChromiumWindows.ts"
 import { Companion } from "./Companion.ts"
 import { quietly } from "./DevTools.ts"
+import { FirstWindow } from "./FirstWindow.ts"
 import { NetworkTrace } from "./NetworkTrace.ts"
 import { PageServer } from "./PageServer.ts"
 import { pageOrigin } from "./pageAddress.ts"
@@ -15,7 +17,7 @@ import { ParcelOffice } from "./ParcelOffice.ts"
 import type { RunningBrowser } from "./RunningBrowser.ts"
 import { Targets } from "./Targets.ts"
 
-export interface ShellOptions extends BrowserOptions {
+export interface ShellOptions extends Omit<BrowserOptions, "first"> {
   readonly permissions: readonly PagePermission[]
 }
 
@@ -55,13 +57,16 @@ export class ChromiumShell implements Shell {
     this.windows = new ChromiumWindows(() => this.running(), this.channels, this.#parcels, events)
   }
 
+  /** What answers already; `start` awaits the rest. */
   running(): Promise<RunningBrowser> {
     this.#running ??= this.#run()
     return this.#running
   }
 
-  async start(): Promise<void> {
-    await this.running()
+  async start(first?: FirstWindowLook): Promise<void> {
+    this.#running ??= this.#run(first)
+    const { companion } = await this.#running
+    if (this.#browser) await this.#expect(this.#browser, companion.started())
   }
 
   letsGo(): Promise<boolean> {
@@ -84,27 +89,35 @@ export class ChromiumShell implements Shell {
     return name ? { [name.toLowerCase()]: version } : {}
   }
 
-  async #run(): Promise<RunningBrowser> {
-    const browser = new Browser(this.#options)
+  async #run(look?: FirstWindowLook): Promise<RunningBrowser> {
+    const first = look && (await FirstWindow.prepare(look))
+    const browser = new Browser({ ...this.#options, first })
     this.#browser = browser
     const { devTools } = browser
     const targets = new Targets(devTools.browser)
     // Nothing waits for this: it can take longer than all the rest, and no page is there yet.
     const permissions = this.#options.permissions.map((name) => permissionNames[name])
     void quietly(devTools.browser.send("Browser.grantPermissions", { origin: pageOrigin, permissions }))
-    try {
-      const ready = Promise.all([
-        Companion.start(devTools, targets),
+    const companion = new Companion(devTools, targets)
+    const [{ product }] = await this.#expect(
+      browser,
+      Promise.all([
         devTools.browser.send("Browser.getVersion"),
         devTools.browser.send("Target.setDiscoverTargets", { discover: true }),
-        this.pages.intercept(devTools.browser, (frameId, url) => this.windows.refuse(frameId, url)),
-      ])
-      const [companion, { product }] = await Promise.race([ready, tooLate(this.#options.profile)])
-      this.#product = product
-      const running = { devTools, targets, companion }
-      this.windows.follow(running)
-      void browser.exited.then((exit) => this.#ended(exit))
-      return running
+        this.pages.intercept(devTools.browser, this.windows),
+      ]),
+    )
+    this.#product = product
+    const running = { devTools, targets, companion, first }
+    this.windows.follow(running)
+    void browser.exited.then((exit) => this.#ended(exit))
+    return running
+  }
+
+  /** Awaits a part of the start. If it fails, the browser's last words tell why. */
+  async #expect<Result>(browser: Browser, ready: Promise<Result>): Promise<Result> {
+    try {
+      return await Promise.race([ready, tooLate(this.#options.profile)])
     } catch (error) {
       // Whoever waited for a browser that was stopped meanwhile has no use for an answer.
       if (this.#stopping) return await new Promise(() => {})

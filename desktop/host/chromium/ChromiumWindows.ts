@@ -4,7 +4,9 @@ import type { ChannelRegistry } from "./ChannelRegistry.ts"
 import { ChromiumWindow } from "./ChromiumWindow.ts"
 import type { Frame } from "./Companion.ts"
 import { quietly } from "./DevTools.ts"
+import type { OpenedFrame } from "./FirstWindow.ts"
 import { hostPage } from "./pageAddress.ts"
+import type { AskingWindows } from "./PageServer.ts"
 import type { ParcelOffice } from "./ParcelOffice.ts"
 import type { RunningBrowser } from "./RunningBrowser.ts"
 import type { Target, Targets } from "./Targets.ts"
@@ -16,13 +18,14 @@ export interface WindowsEvents {
 
 const defaultSize = { width: 1280, height: 800 }
 
-export class ChromiumWindows implements Windows {
+export class ChromiumWindows implements Windows, AskingWindows {
   readonly #start: () => Promise<RunningBrowser>
   readonly #channels: ChannelRegistry
   readonly #parcels: ParcelOffice
   readonly #events: WindowsEvents
   readonly #open = new Map<string, ChromiumWindow>()
   #targets: Targets | undefined
+  #first: string | undefined
 
   constructor(
     start: () => Promise<RunningBrowser>,
@@ -44,15 +47,12 @@ export class ChromiumWindows implements Windows {
     return this.all().find((window) => window.isFocused())
   }
 
-  async open({ title, backgroundColor, bridge, bounds, state }: WindowOptions): Promise<HostWindow> {
-    const { devTools, targets, companion } = await this.#start()
-    const mark = randomUUID()
-    // A page of the companion's, because its process is running already.
-    const url = `placeholder.html?${new URLSearchParams({ title, color: backgroundColor, mark })}`
-    const size = { width: bounds?.width ?? defaultSize.width, height: bounds?.height ?? defaultSize.height }
-    const opened = targets.find((target) => target.url.includes(mark))
-    const frame = await companion.createWindow({ type: "popup", url, ...size, left: bounds?.x, top: bounds?.y })
-    const { targetId } = await opened
+  async open(options: WindowOptions): Promise<HostWindow> {
+    const { backgroundColor, bridge, bounds = {}, state = "normal" } = options
+    const running = await this.#start()
+    const { devTools, targets, companion } = running
+    const first = await running.first?.take(devTools, targets, { ...defaultSize, ...bounds })
+    const { targetId, frame } = first ?? (await openFrame(running, options))
     const session = await devTools.attach(targetId)
     const window = new ChromiumWindow({
       devTools,
@@ -65,27 +65,23 @@ export class ChromiumWindows implements Windows {
     })
     this.#open.set(targetId, window)
     if (session.closed) this.#gone(targetId)
-    try {
-      await Promise.all([
-        window.page.prepare(bridge),
-        window.page.background.set(backgroundColor),
-        window.frame.refresh(),
-      ])
-    } catch (error) {
-      // Its user may have closed it already, which is no failure.
-      if (!window.isDestroyed()) throw error
+    await window.page.prepare(bridge)
+    window.setBackgroundColor(backgroundColor)
+    // It nearly always is where it belongs, and its page doesn't wait for the rest.
+    if (first) void quietly(window.frame.settle(bounds, state))
+    else {
+      await quietly(window.frame.refresh())
+      if (state !== "normal") await window.setState(state)
     }
-    if (state && state !== "normal") await window.setState(state)
     return window
   }
 
   /** Keeps the windows informed of what the browser tells about them. */
-  follow({ devTools: { browser }, companion, targets }: RunningBrowser): void {
+  follow({ devTools: { browser }, companion, targets, first }: RunningBrowser): void {
     this.#targets = targets
+    this.#first = first?.address
     companion.on("bounds", (frame) => this.#withFrame(frame)?.frame.changed(frame))
-    companion.on("zoom", (tab, factor) => {
-      for (const { frame } of this.#open.values()) frame.zoomed(tab, factor)
-    })
+    companion.on("zoom", (id, factor) => this.#withFrame({ id })?.frame.zoomed(factor))
     companion.on("focus", (frameId) => {
       // The one that loses the focus hears of it first.
       const windows = [...this.#open.values()].toSorted((a, b) => Number(a.id === frameId) - Number(b.id === frameId))
@@ -116,12 +112,16 @@ export class ChromiumWindows implements Windows {
     this.#events.lastWindowClosed()
   }
 
+  prepared(frameId: string): Promise<void> {
+    return this.#open.get(frameId)?.page.prepared ?? Promise.resolve()
+  }
+
   /**
    * Refuses to load a foreign page, be it in place of the application's or in a tab that the browser's own menu opens.
    * Frames inside a page may load what they like.
    */
   refuse(frameId: string, url: string): boolean {
-    if (!this.#open.has(frameId) && !this.#targets?.isPage(frameId)) return false
+    if (url === this.#first || (!this.#open.has(frameId) && !this.#targets?.isPage(frameId))) return false
     const windows = [...this.#open.values()]
     const window = this.#open.get(frameId) ?? windows.find((each) => each.isFocused()) ?? windows[0]
     window?.emit("leave-attempt", url)
@@ -139,7 +139,7 @@ export class ChromiumWindows implements Windows {
     for (const window of this.#open.values()) window.end()
   }
 
-  #withFrame({ id }: Frame): ChromiumWindow | undefined {
+  #withFrame({ id }: Pick<Frame, "id">): ChromiumWindow | undefined {
     return [...this.#open.values()].find((window) => window.id === id)
   }
 
@@ -162,9 +162,20 @@ export class ChromiumWindows implements Windows {
   /** What a page opened, or the browser for a key or a menu entry of its own. */
   #isIntruder({ targetId, type, url, openerId }: Target): boolean {
     if (type !== "page" || this.#open.has(targetId)) return false
-    return this.#open.has(openerId ?? "") || (browserPage.test(url) && url !== hostPage)
+    return this.#open.has(openerId ?? "") || (browserPage.test(url) && url !== hostPage && url !== this.#first)
   }
 }
 
-/** Windows and dialogs of the host's own begin with a page that has no such address. */
+const openFrame = async ({ targets, companion }: RunningBrowser, options: WindowOptions): Promise<OpenedFrame> => {
+  const { title, backgroundColor, bounds } = options
+  const mark = randomUUID()
+  // A page of the companion's, because its process is running already.
+  const url = `placeholder.html?${new URLSearchParams({ title, color: backgroundColor, mark })}`
+  const size = { width: bounds?.width ?? defaultSize.width, height: bounds?.height ?? defaultSize.height }
+  const opened = targets.find((target) => target.url.includes(mark))
+  const frame = await companion.createWindow({ type: "popup", url, ...size, left: bounds?.x, top: bounds?.y })
+  return { frame, targetId: (await opened).targetId }
+}
+
+/** Other windows and dialogs of the host's own begin with a page that has no such address. */
 const browserPage = /^(https?|file|chrome|view-source):/

@@ -13,7 +13,6 @@ export interface Frame {
   readonly height: number
   readonly state: "normal" | "minimized" | "maximized" | "fullscreen"
   readonly focused: boolean
-  readonly tabs?: readonly { readonly id: number }[]
 }
 
 interface NewFrame {
@@ -28,13 +27,13 @@ interface NewFrame {
 type CompanionEvent =
   | { readonly type: "bounds"; readonly frame: Frame }
   | { readonly type: "focus"; readonly frameId: number }
-  | { readonly type: "zoom"; readonly tabId: number; readonly factor: number }
+  | { readonly type: "zoom"; readonly frameId: number; readonly factor: number }
 
 interface CompanionEvents {
   bounds: [frame: Frame]
   /** The window that has the focus now; -1 when it is another application's. */
   focus: [frameId: number]
-  zoom: [tabId: number, factor: number]
+  zoom: [frameId: number, factor: number]
 }
 
 const folder = fileURLToPath(new URL("./companion", import.meta.url))
@@ -49,17 +48,18 @@ export class Companion extends Emitter<CompanionEvents> {
   readonly #crashed = new Set<string>()
   #worker: Promise<DevToolsSession>
 
-  private constructor(devTools: DevTools, targets: Targets) {
+  /** Starts it. What is asked of it meanwhile waits. */
+  constructor(devTools: DevTools, targets: Targets) {
     super()
     this.#devTools = devTools
     this.#targets = targets
     this.#worker = this.#startWorker()
+    // Whoever needs it hears of that.
+    this.#worker.catch(() => {})
   }
 
-  static async start(devTools: DevTools, targets: Targets): Promise<Companion> {
-    const companion = new Companion(devTools, targets)
-    await companion.#worker
-    return companion
+  async started(): Promise<void> {
+    await this.#worker
   }
 
   /** The place may be on a screen that is no longer there. Then the browser chooses one. */
@@ -80,8 +80,10 @@ export class Companion extends Emitter<CompanionEvents> {
     return this.#call("windows.remove", id)
   }
 
-  /** Only for this tab, where the browser would otherwise zoom all pages of the origin. It ends with the page. */
-  async zoom(tabId: number, factor: number): Promise<void> {
+  /** Only for this window, where the browser would otherwise zoom all pages of the origin. It ends with the page. */
+  async zoom(windowId: number, factor: number): Promise<void> {
+    const [tab] = await this.#call<readonly { readonly id: number }[]>("tabs.query", { windowId })
+    const tabId = tab?.id
     await this.#call("tabs.setZoomSettings", tabId, { scope: "per-tab" })
     await this.#call("tabs.setZoom", tabId, factor)
   }
@@ -130,7 +132,7 @@ export class Companion extends Emitter<CompanionEvents> {
   #hear(event: CompanionEvent): void {
     if (event.type === "bounds") this.emit("bounds", event.frame)
     else if (event.type === "focus") this.emit("focus", event.frameId)
-    else this.emit("zoom", event.tabId, event.factor)
+    else this.emit("zoom", event.frameId, event.factor)
   }
 }
 

@@ -18,8 +18,7 @@ export class PageBackground {
 
   /** Any CSS colour. */
   async set(color: string): Promise<void> {
-    const { result } = await this.#session.send("Runtime.evaluate", { expression: read(color), returnByValue: true })
-    this.#color = result.value as Color
+    this.#color = fromHex(color) ?? (await this.#ask(color))
     await this.restore()
   }
 
@@ -27,6 +26,17 @@ export class PageBackground {
   async restore(): Promise<void> {
     if (this.#color) await this.#session.send("Emulation.setDefaultBackgroundColorOverride", { color: this.#color })
   }
+
+  async #ask(color: string): Promise<Color> {
+    const { result } = await this.#session.send("Runtime.evaluate", { expression: read(color), returnByValue: true })
+    return result.value as Color
+  }
+}
+
+const fromHex = (color: string): Color | undefined => {
+  if (!/^#[\da-f]{6}$/i.test(color)) return undefined
+  const [r = 0, g = 0, b = 0] = [1, 3, 5].map((start) => Number.parseInt(color.slice(start, start + 2), 16))
+  return { r, g, b, a: 1 }
 }
 
 /** Lets the page work out the colour by painting with it. */

@@ -9,6 +9,14 @@ import { hostPage, isPage, pageOrigin, toPageAddress } from "./pageAddress.ts"
 /** The network log leaves out what this one says. */
 const secretHeader = "authorization"
 
+/** The windows whose pages ask. */
+export interface AskingWindows {
+  /** Resolves when this frame can take a page. */
+  prepared(frameId: string): Promise<void>
+  /** Whether it has to stay where it is. */
+  refuse(frameId: string, url: string): boolean
+}
+
 type Handler = (request: Request) => Response | Promise<Response>
 
 const notFound: Handler = () => new Response("Not found", { status: 404 })
@@ -28,20 +36,22 @@ export class PageServer implements Pages {
     this.#handler = handler
   }
 
-  /** Takes over the requests to the pages' address. `refuse` may keep a frame from loading another page. */
-  async intercept(browser: DevToolsSession, refuse: (frameId: string, url: string) => boolean): Promise<void> {
+  /** Takes over the requests to the pages' address, and those for other pages. */
+  async intercept(browser: DevToolsSession, windows: AskingWindows): Promise<void> {
     const address = await this.#server.address()
     browser.on("Fetch.requestPaused", ({ requestId, request, frameId }) => {
+      const fail = (errorReason: "Aborted" | "Failed") =>
+        void quietly(browser.send("Fetch.failRequest", { requestId, errorReason }))
       if (isPage(request.url)) {
         const url = address + request.url.slice(pageOrigin.length)
         const headers = Object.entries({ ...request.headers, [secretHeader]: this.#secret })
         const entries = headers.map(([name, value]) => ({ name, value }))
-        void quietly(browser.send("Fetch.continueRequest", { requestId, url, headers: entries }))
+        const passOn = () => void quietly(browser.send("Fetch.continueRequest", { requestId, url, headers: entries }))
+        windows.prepared(frameId).then(passOn, () => fail("Failed"))
       } else if (request.url === hostPage) {
         void quietly(browser.send("Fetch.fulfillRequest", { requestId, responseCode: 200 }))
-      } else if (refuse(frameId, request.url)) {
-        void quietly(browser.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }))
-      } else void quietly(browser.send("Fetch.continueRequest", { requestId }))
+      } else if (windows.refuse(frameId, request.url)) fail("Aborted")
+      else void quietly(browser.send("Fetch.continueRequest", { requestId }))
     })
     const patterns = [{ urlPattern: `${pageOrigin}/*` }, { urlPattern: "http*", resourceType: "Document" as const }]
     await browser.send("Fetch.enable", { patterns })

@@ -9,7 +9,6 @@ export class WindowFrame {
   readonly id: number
   readonly #companion: Companion
   readonly #events: Emitter<WindowEvents>
-  readonly #tab: number
   #frame: Frame
   #focused: boolean
   #zoom = 1
@@ -20,7 +19,6 @@ export class WindowFrame {
     this.#events = events
     this.#frame = frame
     this.#focused = frame.focused
-    this.#tab = frame.tabs?.[0]?.id ?? -1
   }
 
   get bounds(): Bounds {
@@ -69,12 +67,12 @@ export class WindowFrame {
 
   async zoomTo(factor: number): Promise<void> {
     this.#zoom = factor
-    await quietly(this.#companion.zoom(this.#tab, factor))
+    await quietly(this.#companion.zoom(this.id, factor))
   }
 
   /** With each new page the browser goes back to the natural size. */
-  zoomed(tab: number, factor: number): void {
-    if (tab === this.#tab && factor === 1 && this.#zoom !== 1) void this.zoomTo(this.#zoom)
+  zoomed(factor: number): void {
+    if (factor === 1 && this.#zoom !== 1) void this.zoomTo(this.#zoom)
   }
 
   /** For a new window: the system may have placed and focused it before anyone listened. */
@@ -82,6 +80,14 @@ export class WindowFrame {
     const frame = await this.#companion.window(this.id)
     this.changed(frame)
     this.focusMoved(frame.focused)
+  }
+
+  /** Puts a window where it belongs that was there before anybody had asked for it. */
+  async settle({ x, y }: Partial<Bounds>, state: WindowState): Promise<void> {
+    await this.refresh()
+    if (this.state !== state) await this.turnInto(state)
+    const isElsewhere = x !== undefined && y !== undefined && (x !== this.bounds.x || y !== this.bounds.y)
+    if (state === "normal" && isElsewhere) await this.moveTo({ x, y })
   }
 
   changed(frame: Frame): void {

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises"
 import type { Emitter } from "../Emitter.ts"
 import type { EditCommand, WindowEvents } from "../port/HostWindow.ts"
-import { bridgeScripts, bridgeWorld, pageScript } from "./bridgeScripts.ts"
+import { bridgeScripts, bridgeWorld, pageScript, type ParcelAddress } from "./bridgeScripts.ts"
 import { type DevToolsSession, quietly } from "./DevTools.ts"
 import { followConsole } from "./followConsole.ts"
 import { watchHeartbeat } from "./Heartbeat.ts"
@@ -26,6 +26,7 @@ export class WindowPage {
   #shown = false
   #painted = false
   #showsDialog = false
+  #prepared = Promise.resolve()
 
   constructor(
     session: DevToolsSession,
@@ -50,23 +51,15 @@ export class WindowPage {
   }
 
   /** Resolves when each new page will find the bridge. */
+  get prepared(): Promise<void> {
+    return this.#prepared
+  }
+
+  /** Resolves when pages can be asked for. They come as soon as all is ready for them. */
   async prepare(bridge: string): Promise<void> {
-    const session = this.#session
-    const addScript = (source: string, world: object = {}) =>
-      session.send("Page.addScriptToEvaluateOnNewDocument", { source, ...world })
     const parcels = { server: await this.#parcels.address(), secret: this.line.mailbox.secret }
-    await Promise.all([
-      session.send("Page.enable"),
-      session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
-      session.send("Runtime.enable"),
-      session.send("Runtime.addBinding", { name: "postToHost", executionContextName: bridgeWorld }),
-      session.send("Log.enable"),
-      this.#interrupt.enable(),
-      addScript(pageScript),
-      ...bridgeScripts(bridge, parcels).map((source) => addScript(source, { worldName: bridgeWorld })),
-    ])
-    const isExcused = () => this.line.bridge === undefined || this.#showsDialog
-    watchHeartbeat(session, isExcused, (state) => this.#events.emit(state))
+    this.#prepared = this.#prepare(bridge, parcels)
+    this.#prepared.catch(() => {})
   }
 
   get address(): string {
@@ -97,6 +90,24 @@ export class WindowPage {
     const expression = `dispatchEvent(new Event("beforeunload", { cancelable: true }))`
     const answer = quietly(this.#session.send("Runtime.evaluate", { expression }))
     return (await Promise.race([answer, pause(1_000, undefined)]))?.result.value !== false
+  }
+
+  async #prepare(bridge: string, parcels: ParcelAddress): Promise<void> {
+    const session = this.#session
+    const addScript = (source: string, world: object = {}) =>
+      session.send("Page.addScriptToEvaluateOnNewDocument", { source, ...world })
+    await Promise.all([
+      session.send("Page.enable"),
+      session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
+      session.send("Runtime.enable"),
+      session.send("Runtime.addBinding", { name: "postToHost", executionContextName: bridgeWorld }),
+      session.send("Log.enable"),
+      this.#interrupt.enable(),
+      addScript(pageScript),
+      ...bridgeScripts(bridge, parcels).map((source) => addScript(source, { worldName: bridgeWorld })),
+    ])
+    const isExcused = () => this.line.bridge === undefined || this.#showsDialog
+    watchHeartbeat(session, isExcused, (state) => this.#events.emit(state))
   }
 
   #followLoading(): void {

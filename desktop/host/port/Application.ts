@@ -9,8 +9,11 @@ export interface Application extends Events<ApplicationEvents> {
    * arguments as `second-instance`, and all that is left to do is `quit()`.
    */
   requestSingleInstanceLock(): boolean
-  /** Starts whatever shows windows. Resolves when they can be opened; calling it again awaits the same start. */
-  start(): Promise<void>
+  /**
+   * Starts whatever shows windows. Resolves when all of it is ready; calling it again awaits the same start. A first
+   * window can be there from the beginning, empty. The first `windows.open` then gives it its page.
+   */
+  start(first?: FirstWindowLook): Promise<void>
   /**
    * Ends the application. Pages with unsaved work get a few seconds to save it, `before-quit` may hold the end back,
    * then all windows close and the process exits.
@@ -22,6 +25,12 @@ export interface Application extends Events<ApplicationEvents> {
   registerScheme(scheme: string): Promise<boolean>
   /** Names and versions of the runtime's components. That of the windows is known after `start()`. */
   readonly versions: Readonly<Record<string, string>>
+}
+
+export interface FirstWindowLook {
+  readonly title: string
+  /** As the system prefers them. */
+  readonly backgroundColors: { readonly light: string; readonly dark: string }
 }
 
 export interface RestartOptions {

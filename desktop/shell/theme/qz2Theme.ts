@@ -1,4 +1,3 @@
-import { resolveThemeVariant } from "./resolveThemeVariant.ts"
 import type { ThemeVariant } from "./ThemeVariant.ts"
 
 /** The application's built-in theme. */
@@ -94,8 +93,8 @@ export const qz2ThemeJson = {
   },
 } as const satisfies Record<"light" | "dark", ThemeVariant>
 
-/** What the pages paint first, and so the colour of a window before it has a page. */
-export const qz2Background = {
-  light: resolveThemeVariant(qz2ThemeJson.light, false)["background-base"],
-  dark: resolveThemeVariant(qz2ThemeJson.dark, true)["background-base"],
-} as const
+/**
+ * What the pages paint first, and so the colour of a window before it has a page. Working it out would hold up each
+ * start, so it stands here.
+ */
+export const qz2Background = { light: "#f8f8f8", dark: "#121212" } as const

@@ -8,8 +8,10 @@ const { palette } = qz2ThemeJson.light
 const { interactive, ...statusColors } = palette
 const seeds = { ...statusColors, interactive }
 
-it("the built-in theme gives windows these backgrounds", () => {
-  expect(qz2Background).toEqual({ light: "#f8f8f8", dark: "#121212" })
+it("windows begin in the background of the built-in theme", () => {
+  const { light, dark } = qz2ThemeJson
+  expect(resolveThemeVariant(light, false)["background-base"]).toBe(qz2Background.light)
+  expect(resolveThemeVariant(dark, true)["background-base"]).toBe(qz2Background.dark)
 })
 
 it("the ninth step of a light scale is as light as the seed, that of a dark one stays in between", () => {
