@@ -4,7 +4,7 @@ import type { ChannelRegistry } from "./ChannelRegistry.ts"
 import { ChromiumWindow } from "./ChromiumWindow.ts"
 import type { Frame } from "./Companion.ts"
 import { quietly } from "./DevTools.ts"
-import type { OpenedFrame } from "./FirstWindow.ts"
+import type { OpenedWindow } from "./FirstWindow.ts"
 import { hostPage } from "./pageAddress.ts"
 import type { AskingWindows } from "./PageServer.ts"
 import type { ParcelOffice } from "./ParcelOffice.ts"
@@ -52,8 +52,8 @@ export class ChromiumWindows implements Windows, AskingWindows {
     const running = await this.#start()
     const { devTools, targets, companion } = running
     const first = await running.first?.take(devTools, targets, { ...defaultSize, ...bounds })
-    const { targetId, frame } = first ?? (await openFrame(running, options))
-    const session = await devTools.attach(targetId)
+    const { targetId, ...opened } = first ?? (await openWindow(running, options))
+    const [session, frame] = await Promise.all([devTools.attach(targetId), opened.frame])
     const window = new ChromiumWindow({
       devTools,
       companion,
@@ -166,7 +166,7 @@ export class ChromiumWindows implements Windows, AskingWindows {
   }
 }
 
-const openFrame = async ({ targets, companion }: RunningBrowser, options: WindowOptions): Promise<OpenedFrame> => {
+const openWindow = async ({ targets, companion }: RunningBrowser, options: WindowOptions): Promise<OpenedWindow> => {
   const { title, backgroundColor, bounds } = options
   const mark = randomUUID()
   // A page of the companion's, because its process is running already.

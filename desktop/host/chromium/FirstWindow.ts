@@ -7,9 +7,9 @@ import { escapeHtml } from "./DialogWindows.ts"
 import { LoopbackServer } from "./LoopbackServer.ts"
 import type { Targets } from "./Targets.ts"
 
-export interface OpenedFrame {
+export interface OpenedWindow {
   readonly targetId: string
-  readonly frame: Frame
+  readonly frame: Frame | Promise<Frame>
 }
 
 type Size = Pick<Bounds, "width" | "height">
@@ -51,23 +51,25 @@ export class FirstWindow {
     return [`--app=${this.address}`, "--keep-alive-for-test"]
   }
 
-  /** Undefined if somebody has it already, or the user has closed it. */
-  async take({ browser }: DevTools, targets: Targets, size: Size): Promise<OpenedFrame | undefined> {
+  /** Undefined if somebody has it already, or the browser did not open it. */
+  async take({ browser }: DevTools, targets: Targets, size: Size): Promise<OpenedWindow | undefined> {
     if (this.#taken) return undefined
     this.#taken = true
     const opened = targets.find(({ url }) => url === this.address)
     const target = await Promise.race([opened, pause(patience, undefined, { ref: false })])
     this.#server.close()
-    const frame = target && (await quietly(sizedFrame(browser, target.targetId, size)))
-    return frame && { targetId: target.targetId, frame }
+    return target && { targetId: target.targetId, frame: sizedFrame(browser, target.targetId, size) }
   }
 }
 
 /** The browser may have had it in another size, or never. */
 const sizedFrame = async (browser: DevToolsSession, targetId: string, { width, height }: Size): Promise<Frame> => {
-  const { windowId, bounds } = await browser.send("Browser.getWindowForTarget", { targetId })
+  const window = await quietly(browser.send("Browser.getWindowForTarget", { targetId }))
+  // Its user has closed it already, and whoever takes it will hear of that.
+  if (!window) return { id: -1, left: 0, top: 0, width, height, state: "normal", focused: false }
+  const { windowId, bounds } = window
   const { left = 0, top = 0, windowState: state = "normal" } = bounds
   const isSized = state !== "normal" || (width === bounds.width && height === bounds.height)
-  if (!isSized) await browser.send("Browser.setWindowBounds", { windowId, bounds: { width, height } })
+  if (!isSized) void quietly(browser.send("Browser.setWindowBounds", { windowId, bounds: { width, height } }))
   return { id: windowId, left, top, width, height, state, focused: true }
 }
