@@ -82,14 +82,14 @@ export const requireSubscriptionResponse = (value: unknown) => {
 export const VANTELO_AGENT_THINKING_IPC = {
   subscribe: channel(
     "vantelo:agent-thinking:subscribe",
-    agentThinkingSubscriptionRequestSchema,
-    agentThinkingSubscriptionResponseSchema,
+    () => agentThinkingSubscriptionRequestSchema,
+    () => agentThinkingSubscriptionResponseSchema,
     ["INVALID_REQUEST", "SUBSCRIPTION_FAILED"],
   ),
   unsubscribe: channel(
     "vantelo:agent-thinking:unsubscribe",
-    agentThinkingSubscriptionRequestSchema,
-    agentThinkingSubscriptionResponseSchema,
+    () => agentThinkingSubscriptionRequestSchema,
+    () => agentThinkingSubscriptionResponseSchema,
     ["INVALID_REQUEST", "SUBSCRIPTION_FAILED"],
   ),
 }

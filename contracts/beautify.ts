@@ -243,50 +243,57 @@ export const vanteloBeautifyWorkspaceResponseSchema = strictResponseOf(
   planErrorResponseSchema,
 )
 
-const loadErrors = planErrorCodeSchema.exclude(["WORKSPACE_COMMAND_FAILED"]).options
-const commandErrors = planErrorCodeSchema.exclude(["WORKSPACE_QUERY_FAILED"]).options
+const planErrors = [
+  "INVALID_REQUEST",
+  "PROJECT_NOT_FOUND",
+  "STALE_REVISION",
+  "PLAN_BLOCKED",
+  "RUNTIME_UNAVAILABLE",
+] as const
+const loadErrors = [...planErrors, "WORKSPACE_QUERY_FAILED"] as const
+const commandErrors = [...planErrors, "WORKSPACE_COMMAND_FAILED"] as const
 
 export const beautifyChannels = {
   beautifyLoad: channel(
     "vantelo:workspace:beautify-load",
-    vanteloBeautifyLoadRequestSchema,
-    vanteloBeautifyWorkspaceResponseSchema,
+    () => vanteloBeautifyLoadRequestSchema,
+    () => vanteloBeautifyWorkspaceResponseSchema,
     loadErrors,
   ),
   beautifyImport: channel(
     "vantelo:workspace:beautify-import",
-    vanteloBeautifyImportRequestSchema,
-    vanteloBeautifyWorkspaceResponseSchema,
+    () => vanteloBeautifyImportRequestSchema,
+    () => vanteloBeautifyWorkspaceResponseSchema,
     commandErrors,
   ),
   beautifyAnalyze: channel(
     "vantelo:workspace:beautify-analyze",
-    vanteloBeautifyAnalyzeRequestSchema,
-    vanteloBeautifyWorkspaceResponseSchema,
+    () => vanteloBeautifyAnalyzeRequestSchema,
+    () => vanteloBeautifyWorkspaceResponseSchema,
     commandErrors,
   ),
   beautifyRevise: channel(
     "vantelo:workspace:beautify-revise",
-    vanteloBeautifyReviseRequestSchema,
-    vanteloBeautifyWorkspaceResponseSchema,
+    () => vanteloBeautifyReviseRequestSchema,
+    () => vanteloBeautifyWorkspaceResponseSchema,
     commandErrors,
   ),
   beautifyConfirm: channel(
     "vantelo:workspace:beautify-confirm",
-    vanteloBeautifyConfirmRequestSchema,
-    vanteloBeautifyWorkspaceResponseSchema,
+    () => vanteloBeautifyConfirmRequestSchema,
+    () => vanteloBeautifyWorkspaceResponseSchema,
     commandErrors,
   ),
   beautifyStart: channel(
     "vantelo:workspace:beautify-start",
-    vanteloBeautifyStartRequestSchema,
-    vanteloBeautifyWorkspaceResponseSchema,
+    () => vanteloBeautifyStartRequestSchema,
+    () => vanteloBeautifyWorkspaceResponseSchema,
     commandErrors,
   ),
   beautifyStop: channel(
     "vantelo:workspace:beautify-stop",
-    vanteloBeautifyStopRequestSchema,
-    vanteloBeautifyWorkspaceResponseSchema,
+    () => vanteloBeautifyStopRequestSchema,
+    () => vanteloBeautifyWorkspaceResponseSchema,
     commandErrors,
   ),
 }

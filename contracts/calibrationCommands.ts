@@ -150,20 +150,20 @@ export const vanteloCalibrationTaskResponseSchema = strictResponseOf(
 export const calibrationChannels = {
   calibrationLoad: channel(
     "vantelo:workspace:calibration-load",
-    vanteloCalibrationLoadRequestSchema,
-    vanteloCalibrationWorkspaceResponseSchema,
+    () => vanteloCalibrationLoadRequestSchema,
+    () => vanteloCalibrationWorkspaceResponseSchema,
     ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "WORKSPACE_QUERY_FAILED"],
   ),
   calibrationExecute: channel(
     "vantelo:workspace:calibration-execute",
-    vanteloCalibrationCommandRequestSchema,
-    vanteloCalibrationWorkspaceResponseSchema,
-    ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "WORKSPACE_COMMAND_FAILED"],
+    () => vanteloCalibrationCommandRequestSchema,
+    () => vanteloCalibrationWorkspaceResponseSchema,
+    ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "DISK_FULL", "WORKSPACE_COMMAND_FAILED"],
   ),
   calibrationStart: channel(
     "vantelo:workspace:calibration-start",
-    vanteloCalibrationTaskRequestSchema,
-    vanteloCalibrationTaskResponseSchema,
-    ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "WORKFLOW_START_FAILED"],
+    () => vanteloCalibrationTaskRequestSchema,
+    () => vanteloCalibrationTaskResponseSchema,
+    ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "DISK_FULL", "WORKFLOW_START_FAILED"],
   ),
 }

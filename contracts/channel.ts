@@ -21,12 +21,22 @@ export interface Channel<
 
 type ErrorCodeOf<Response extends z.ZodType<Envelope>> = Extract<z.output<Response>, { ok: false }>["error"]["code"]
 
+/** Most channels are never asked while a window is open, so a row names its records and makes none. */
 export const channel = <Request extends z.ZodType, Response extends z.ZodType<Envelope>>(
   name: Channel["name"],
-  request: Request,
-  response: Response,
+  request: () => Request,
+  response: () => Response,
   errors: readonly ErrorCodeOf<Response>[],
-): Channel<Request, Response> => ({ name, request, response, errors })
+): Channel<Request, Response> => ({
+  name,
+  get request() {
+    return request()
+  },
+  get response() {
+    return response()
+  },
+  errors,
+})
 
 /** What a caller writes: fields with a default may be missing. */
 export type ChannelInput<C extends Channel> = z.input<C["request"]>

@@ -22,6 +22,8 @@ import * as z from "zod"
  * not when a field is missing or of the wrong kind: a rule may rely on its types. Giving a rule or a field `abort` or
  * `when` would break this. Records that others extend keep their rules apart, since zod refuses to `extend`, `pick` or
  * `omit` what has rules.
+ *
+ * The built application makes each constant of these modules when it is first used, so none may count on another's turn.
  */
 
 // Zod would write functions while the program runs, which the content policy of the pages forbids. It is no slower without.

@@ -173,7 +173,9 @@ export const vanteloExportTaskSchema = z
     startedAt: utcTimestampSchema,
     updatedAt: utcTimestampSchema,
     delivery: vanteloExportDeliverySchema.optional(),
-    failure: z.strictObject({ code: z.literal("WORKSPACE_COMMAND_FAILED") }).optional(),
+    failure: z
+      .strictObject({ code: z.enum(["DISK_FULL", "DESTINATION_BLOCKED", "WORKSPACE_COMMAND_FAILED"]) })
+      .optional(),
   })
   .refine(({ status, phase }) => finalStatuses.includes(status) === (phase === "FINISHED"), {
     path: ["phase"],
@@ -209,6 +211,8 @@ export const vanteloExportErrorResponseSchema = failureOf(
     "INVALID_REQUEST",
     "PROJECT_NOT_FOUND",
     "EXPORT_TASK_NOT_FOUND",
+    "DISK_FULL",
+    "DESTINATION_BLOCKED",
     "WORKSPACE_QUERY_FAILED",
     "WORKSPACE_COMMAND_FAILED",
   ]),
@@ -227,50 +231,56 @@ export const vanteloExportTaskResponseSchema = strictResponseOf(
   vanteloExportErrorResponseSchema,
 )
 
-const commandErrors = ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "WORKSPACE_COMMAND_FAILED"] as const
+const commandErrors = [
+  "INVALID_REQUEST",
+  "PROJECT_NOT_FOUND",
+  "DISK_FULL",
+  "DESTINATION_BLOCKED",
+  "WORKSPACE_COMMAND_FAILED",
+] as const
 const taskErrors = ["INVALID_REQUEST", "EXPORT_TASK_NOT_FOUND"] as const
 
 export const exportChannels = {
   exportPresentation: channel(
     "vantelo:workspace:export-presentation",
-    vanteloExportPresentationRequestSchema,
-    vanteloExportCommandResponseSchema,
+    () => vanteloExportPresentationRequestSchema,
+    () => vanteloExportCommandResponseSchema,
     commandErrors,
   ),
   exportStart: channel(
     "vantelo:workspace:export-start",
-    vanteloExportPresentationRequestSchema,
-    vanteloExportTaskResponseSchema,
+    () => vanteloExportPresentationRequestSchema,
+    () => vanteloExportTaskResponseSchema,
     commandErrors,
   ),
   exportTask: channel(
     "vantelo:workspace:export-task",
-    vanteloExportTaskRequestSchema,
-    vanteloExportTaskResponseSchema,
+    () => vanteloExportTaskRequestSchema,
+    () => vanteloExportTaskResponseSchema,
     taskErrors,
   ),
   exportCancel: channel(
     "vantelo:workspace:export-cancel",
-    vanteloExportTaskRequestSchema,
-    vanteloExportTaskResponseSchema,
+    () => vanteloExportTaskRequestSchema,
+    () => vanteloExportTaskResponseSchema,
     taskErrors,
   ),
   exportSaveAs: channel(
     "vantelo:workspace:export-save-as",
-    vanteloExportVersionRequestSchema,
-    vanteloExportActionResponseSchema,
+    () => vanteloExportVersionRequestSchema,
+    () => vanteloExportActionResponseSchema,
     commandErrors,
   ),
   exportOpen: channel(
     "vantelo:workspace:export-open",
-    vanteloExportVersionRequestSchema,
-    vanteloExportActionResponseSchema,
+    () => vanteloExportVersionRequestSchema,
+    () => vanteloExportActionResponseSchema,
     commandErrors,
   ),
   exportReveal: channel(
     "vantelo:workspace:export-reveal",
-    vanteloExportVersionRequestSchema,
-    vanteloExportActionResponseSchema,
+    () => vanteloExportVersionRequestSchema,
+    () => vanteloExportActionResponseSchema,
     commandErrors,
   ),
 }

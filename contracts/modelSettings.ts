@@ -101,32 +101,32 @@ const errors = ["INVALID_REQUEST", "STORAGE_UNAVAILABLE", "MODEL_SETTINGS_FAILED
 export const VANTELO_MODEL_SETTINGS_IPC = {
   get: channel(
     "vantelo:model-settings:get",
-    vanteloModelSettingsGetRequestSchema,
-    vanteloModelSettingsResponseSchema,
+    () => vanteloModelSettingsGetRequestSchema,
+    () => vanteloModelSettingsResponseSchema,
     errors,
   ),
   save: channel(
     "vantelo:model-settings:save",
-    vanteloModelSettingsRequestSchema,
-    vanteloModelSettingsResponseSchema,
+    () => vanteloModelSettingsRequestSchema,
+    () => vanteloModelSettingsResponseSchema,
     errors,
   ),
   remove: channel(
     "vantelo:model-settings:remove",
-    vanteloModelSettingsGetRequestSchema,
-    vanteloModelSettingsResponseSchema,
+    () => vanteloModelSettingsGetRequestSchema,
+    () => vanteloModelSettingsResponseSchema,
     errors,
   ),
   testConnection: channel(
     "vantelo:model-settings:test-connection",
-    vanteloModelConnectionTestRequestSchema,
-    vanteloModelConnectionResponseSchema,
+    () => vanteloModelConnectionTestRequestSchema,
+    () => vanteloModelConnectionResponseSchema,
     errors,
   ),
   cancelConnectionTest: channel(
     "vantelo:model-settings:cancel-connection-test",
-    vanteloModelConnectionCancelRequestSchema,
-    vanteloModelConnectionResponseSchema,
+    () => vanteloModelConnectionCancelRequestSchema,
+    () => vanteloModelConnectionResponseSchema,
     errors,
   ),
 }

@@ -286,32 +286,32 @@ export const vanteloNativeFillWorkspaceResponseSchema = strictResponseOf(
 export const nativeFillChannels = {
   nativeFillLoad: channel(
     "vantelo:workspace:native-fill-load",
-    vanteloNativeFillLoadRequestSchema,
-    vanteloNativeFillWorkspaceResponseSchema,
+    () => vanteloNativeFillLoadRequestSchema,
+    () => vanteloNativeFillWorkspaceResponseSchema,
     ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "WORKSPACE_QUERY_FAILED"],
   ),
   nativeFillImport: channel(
     "vantelo:workspace:native-fill-import",
-    vanteloNativeFillImportRequestSchema,
-    vanteloNativeFillWorkspaceResponseSchema,
+    () => vanteloNativeFillImportRequestSchema,
+    () => vanteloNativeFillWorkspaceResponseSchema,
     ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "STALE_REVISION", "WORKSPACE_COMMAND_FAILED"],
   ),
   nativeFillStart: channel(
     "vantelo:workspace:native-fill-start",
-    vanteloNativeFillStartRequestSchema,
-    vanteloNativeFillWorkspaceResponseSchema,
+    () => vanteloNativeFillStartRequestSchema,
+    () => vanteloNativeFillWorkspaceResponseSchema,
     ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "STALE_REVISION", "RUNTIME_UNAVAILABLE", "WORKSPACE_COMMAND_FAILED"],
   ),
   nativeFillRevise: channel(
     "vantelo:workspace:native-fill-revise",
-    vanteloNativeFillReviseRequestSchema,
-    vanteloNativeFillWorkspaceResponseSchema,
+    () => vanteloNativeFillReviseRequestSchema,
+    () => vanteloNativeFillWorkspaceResponseSchema,
     ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "STALE_REVISION", "RUNTIME_UNAVAILABLE", "WORKSPACE_COMMAND_FAILED"],
   ),
   nativeFillConfirm: channel(
     "vantelo:workspace:native-fill-confirm",
-    vanteloNativeFillConfirmRequestSchema,
-    vanteloNativeFillWorkspaceResponseSchema,
+    () => vanteloNativeFillConfirmRequestSchema,
+    () => vanteloNativeFillWorkspaceResponseSchema,
     [
       "INVALID_REQUEST",
       "PROJECT_NOT_FOUND",
@@ -323,8 +323,8 @@ export const nativeFillChannels = {
   ),
   nativeFillSaveAs: channel(
     "vantelo:workspace:native-fill-save-as",
-    vanteloNativeFillSaveAsRequestSchema,
-    vanteloExportActionResponseSchema,
+    () => vanteloNativeFillSaveAsRequestSchema,
+    () => vanteloExportActionResponseSchema,
     ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "WORKSPACE_COMMAND_FAILED"],
   ),
 }

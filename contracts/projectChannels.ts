@@ -41,6 +41,8 @@ export type VanteloProjectContext = z.infer<typeof vanteloProjectContextSchema>
 export const vanteloProjectContextSchema = z.object({
   project: vanteloProjectWorkspaceSchema,
   workspace: vanteloProjectWorkspaceViewSchema,
+  /** Whether its user can polish the slides, although the status tells of a check that is under way or broke off. */
+  hasFinishedSlides: z.boolean().optional(),
 })
 
 export const vanteloProjectListRequestSchema = z.object({ schemaVersion: apiVersionSchema })
@@ -92,52 +94,64 @@ const queryErrors = ["INVALID_REQUEST", "PROJECT_QUERY_FAILED"] as const
 const projectErrors = ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "PROJECT_QUERY_FAILED"] as const
 
 export const VANTELO_PROJECT_IPC = {
-  list: channel("vantelo:project:list", vanteloProjectListRequestSchema, vanteloProjectListResponseSchema, queryErrors),
-  listRecent: channel(
-    "vantelo:project:list-recent",
-    vanteloProjectListRequestSchema,
-    vanteloProjectListResponseSchema,
+  list: channel(
+    "vantelo:project:list",
+    () => vanteloProjectListRequestSchema,
+    () => vanteloProjectListResponseSchema,
     queryErrors,
   ),
-  get: channel("vantelo:project:get", vanteloProjectGetRequestSchema, vanteloProjectGetResponseSchema, projectErrors),
-  create: channel("vantelo:project:create", vanteloProjectCreateRequestSchema, vanteloProjectContextResponseSchema, [
-    "INVALID_REQUEST",
-    "PROJECT_CREATE_FAILED",
-  ]),
+  listRecent: channel(
+    "vantelo:project:list-recent",
+    () => vanteloProjectListRequestSchema,
+    () => vanteloProjectListResponseSchema,
+    queryErrors,
+  ),
+  get: channel(
+    "vantelo:project:get",
+    () => vanteloProjectGetRequestSchema,
+    () => vanteloProjectGetResponseSchema,
+    projectErrors,
+  ),
+  create: channel(
+    "vantelo:project:create",
+    () => vanteloProjectCreateRequestSchema,
+    () => vanteloProjectContextResponseSchema,
+    ["INVALID_REQUEST", "PROJECT_CREATE_FAILED"],
+  ),
   open: channel(
     "vantelo:project:open",
-    vanteloProjectGetRequestSchema,
-    vanteloProjectContextResponseSchema,
+    () => vanteloProjectGetRequestSchema,
+    () => vanteloProjectContextResponseSchema,
     projectErrors,
   ),
   setWorkspace: channel(
     "vantelo:project:set-workspace",
-    vanteloProjectWorkspaceRequestSchema,
-    vanteloProjectContextResponseSchema,
+    () => vanteloProjectWorkspaceRequestSchema,
+    () => vanteloProjectContextResponseSchema,
     projectErrors,
   ),
   recent: channel(
     "vantelo:project:recent",
-    vanteloProjectListRequestSchema,
-    vanteloRecentWorkspaceResponseSchema,
+    () => vanteloProjectListRequestSchema,
+    () => vanteloRecentWorkspaceResponseSchema,
     queryErrors,
   ),
   removeRecent: channel(
     "vantelo:project:remove-recent",
-    vanteloProjectGetRequestSchema,
-    vanteloRemoveRecentProjectResponseSchema,
+    () => vanteloProjectGetRequestSchema,
+    () => vanteloRemoveRecentProjectResponseSchema,
     projectErrors,
   ),
   delete: channel(
     "vantelo:project:delete",
-    vanteloProjectGetRequestSchema,
-    vanteloDeleteProjectResponseSchema,
+    () => vanteloProjectGetRequestSchema,
+    () => vanteloDeleteProjectResponseSchema,
     projectErrors,
   ),
   leaveWorkspace: channel(
     "vantelo:project:leave-workspace",
-    vanteloProjectListRequestSchema,
-    vanteloLeaveWorkspaceResponseSchema,
+    () => vanteloProjectListRequestSchema,
+    () => vanteloLeaveWorkspaceResponseSchema,
     queryErrors,
   ),
 } as const

@@ -91,20 +91,20 @@ const commandErrors = ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "WORKSPACE_COMMAN
 export const quickGenerationChannels = {
   quickLoad: channel(
     "vantelo:workspace:quick-load",
-    vanteloWorkspaceProjectRequestSchema,
-    vanteloQuickWorkspaceResponseSchema,
+    () => vanteloWorkspaceProjectRequestSchema,
+    () => vanteloQuickWorkspaceResponseSchema,
     ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "WORKSPACE_QUERY_FAILED"],
   ),
   quickStart: channel(
     "vantelo:workspace:quick-start",
-    vanteloQuickStartRequestSchema,
-    vanteloQuickWorkspaceResponseSchema,
+    () => vanteloQuickStartRequestSchema,
+    () => vanteloQuickWorkspaceResponseSchema,
     commandErrors,
   ),
   quickStop: channel(
     "vantelo:workspace:quick-stop",
-    vanteloQuickStopRequestSchema,
-    vanteloQuickWorkspaceResponseSchema,
+    () => vanteloQuickStopRequestSchema,
+    () => vanteloQuickWorkspaceResponseSchema,
     commandErrors,
   ),
 }

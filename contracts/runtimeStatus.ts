@@ -88,15 +88,15 @@ export const runtimeChannels = {
   /** The status last computed: it probes nothing. */
   runtimeStatus: channel(
     "vantelo:workspace:runtime-status",
-    vanteloRuntimeDiagnosticRequestSchema,
-    vanteloRuntimeStatusResponseSchema,
+    () => vanteloRuntimeDiagnosticRequestSchema,
+    () => vanteloRuntimeStatusResponseSchema,
     ["INVALID_REQUEST", "RUNTIME_DIAGNOSTIC_FAILED"],
   ),
   /** May install the runtime before it probes it. */
   runtimeSelfTest: channel(
     "vantelo:workspace:runtime-self-test",
-    vanteloRuntimeDiagnosticRequestSchema,
-    vanteloRuntimeSelfTestResponseSchema,
+    () => vanteloRuntimeDiagnosticRequestSchema,
+    () => vanteloRuntimeSelfTestResponseSchema,
     ["INVALID_REQUEST", "RUNTIME_DIAGNOSTIC_FAILED"],
   ),
 }

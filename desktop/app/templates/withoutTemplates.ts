@@ -9,10 +9,10 @@ const codes: Partial<Record<keyof typeof channels, string>> = {
 
 /** What pages hear where the application has no templates. */
 export const withoutTemplates = Object.fromEntries(
-  Object.entries(channels).map(([key, { request, response }]) => {
+  Object.entries(channels).map(([key, channel]) => {
     const code = codes[key as keyof typeof channels] ?? "TEMPLATE_RUNTIME_UNAVAILABLE"
     const refuse = (refused: string) =>
-      response.parse({ schemaVersion: VANTELO_DESKTOP_API_VERSION, ok: false, error: { code: refused } })
-    return [key, async (asked: unknown) => refuse(request.safeParse(asked).success ? code : "INVALID_REQUEST")]
+      channel.response.parse({ schemaVersion: VANTELO_DESKTOP_API_VERSION, ok: false, error: { code: refused } })
+    return [key, async (asked: unknown) => refuse(channel.request.safeParse(asked).success ? code : "INVALID_REQUEST")]
   }),
 ) as unknown as Answers<typeof channels>
