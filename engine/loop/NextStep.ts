@@ -97,7 +97,7 @@ export const layer = Layer.effect(
         model,
         history: yield* reminders.apply({ messages: history, agent, session }),
         answer: yield* sessions.updateMessage(
-          yield* emptyAnswer(user, agent.name, { providerID: model.providerID, modelID: model.id, variant }),
+          yield* emptyAnswer(sessions, user, agent.name, { providerID: model.providerID, modelID: model.id, variant }),
         ),
         step: run.step,
         toolChoice,

@@ -10,6 +10,7 @@ import * as Plugin from "../plugin/Plugin.ts"
 import * as ModelV2 from "../provider/ModelV2.ts"
 import type { Assistant } from "../session/record/Message.ts"
 import * as Session from "../session/Session.ts"
+import { answer, question } from "../session/testing/sessionStore.ts"
 import { asks, call, cut, fail, finish, refuse, returned, silence, type Step } from "../testing/answers.ts"
 import { kindsOf, loopServices, openAgent, saying, storedIn, textOf, toolOf, toolsOf } from "./testing/agentMachine.ts"
 
@@ -168,6 +169,17 @@ layer(loopServices([weather, careful, slow, count]), { excludeTestServices: true
       const last = stored.findLast(({ info }) => info.role === "user")!
       assert.strictEqual(textOf(stored.at(-1)!), `You said ${textOf(last)}`)
       assert.sameMembers(stored.filter(({ info }) => info.role === "user").map(textOf), wishes)
+    }),
+  )
+
+  it.effect("is answered although the clock has been set back since the last one", () =>
+    Effect.gen(function* () {
+      const config = { agent: { build: { model: "acme/small" } } }
+      const { ask, folder, sessionID } = yield* openAgent(({ prompt }) => `You said ${prompt}`, { config })
+      const former = question(sessionID, { time: { created: Date.now() + 3_600_000 } })
+      for (const message of [former, answer(former, { finish: "stop" })])
+        yield* folder.inside(Session.use.updateMessage(message))
+      assert.strictEqual(textOf(yield* ask("Hello")), "You said Hello")
     }),
   )
 

@@ -20,7 +20,7 @@ import type * as Tool from "../tool/Tool.ts"
 import * as ToolRegistry from "../tool/ToolRegistry.ts"
 import { emptyAnswer } from "./emptyAnswer.ts"
 import { inTurn } from "./inTurn.ts"
-import { messageTime } from "./messageTime.ts"
+import { messageTime } from "../session/messageTime.ts"
 import * as ToolCalls from "./processor/ToolCalls.ts"
 import * as PromptChoices from "./PromptChoices.ts"
 
@@ -67,7 +67,7 @@ export const layer = Layer.effect(
     const begin = Effect.fnUntraced(function* ({ task, model, lastUser }: Input) {
       const { providerID, modelID } = task.model ?? { providerID: model.providerID, modelID: model.id }
       const { variant } = lastUser.model
-      const empty = yield* emptyAnswer(lastUser, task.agent, { providerID, modelID, variant })
+      const empty = yield* emptyAnswer(sessions, lastUser, task.agent, { providerID, modelID, variant })
       const answer = yield* sessions.updateMessage(empty)
       const calls = ToolCalls.make(sessions, answer)
       const callID = Identifier.ascending("tool")
@@ -132,7 +132,7 @@ export const layer = Layer.effect(
       const message = yield* sessions.updateMessage<User>({
         ...lastUser,
         id: MessageID.ascending(),
-        time: { created: messageTime() },
+        time: { created: yield* messageTime(sessions, lastUser.sessionID) },
         summary: undefined,
       })
       yield* sessions.updatePart({

@@ -13,7 +13,7 @@ import * as Session from "../session/Session.ts"
 import * as Images from "./Images.ts"
 import * as Instruction from "../agent/Instruction.ts"
 import { inTurn } from "./inTurn.ts"
-import { messageTime } from "./messageTime.ts"
+import { messageTime } from "../session/messageTime.ts"
 import * as PromptChoices from "./PromptChoices.ts"
 import type { PromptInput } from "./PromptInput.ts"
 import * as PromptParts from "./PromptParts.ts"
@@ -111,7 +111,7 @@ export const layer = Layer.effect(
         id: input.messageID ?? MessageID.ascending(),
         role: "user",
         sessionID: input.sessionID,
-        time: { created: messageTime() },
+        time: { created: Date.now() },
         tools: input.tools,
         agent: agent.name,
         model: {
@@ -151,7 +151,7 @@ export const layer = Layer.effect(
         const parts = yield* Effect.forEach(output.parts, normalized)
         return yield* inTurn(sessionID)(
           Effect.gen(function* () {
-            const info = { ...output.message, time: { created: messageTime() } }
+            const info = { ...output.message, time: { created: yield* messageTime(sessions, sessionID) } }
             yield* validated(info, parts)
             yield* sessions.updateMessage(info)
             yield* Effect.forEach(parts, (part) => sessions.updatePart(part), { discard: true })

@@ -1,6 +1,6 @@
 import { assert, layer } from "@effect/vitest"
 import { Cause, Effect, Exit, Fiber, Layer } from "effect"
-import { existsSync } from "node:fs"
+import { statSync } from "node:fs"
 import * as Plugin from "../plugin/Plugin.ts"
 import type { Assistant, WithParts } from "../session/record/Message.ts"
 import * as Session from "../session/Session.ts"
@@ -70,7 +70,9 @@ layer(loopServices(undefined, [[Plugin.node, environment]]), { excludeTestServic
     it.effect("ends with all that it started when it is cancelled, and says so", () =>
       Effect.gen(function* () {
         const { run, printed, cancel, messages, folder, sessionID } = yield* openTerminal
-        const running = yield* Effect.forkChild(run("trap '' TERM; echo begun; (sleep 4; touch late) & sleep 60"))
+        const running = yield* Effect.forkChild(
+          run("trap '' TERM; echo begun; (while sleep 0.1; do echo >> alive; done) & sleep 60"),
+        )
         assert.strictEqual(yield* printed, "begun\n")
         assert.strictEqual((yield* Effect.flip(run("echo again")))._tag, "SessionBusyError")
         const revert = folder.inside(SessionRevert.use.unrevert({ sessionID }))
@@ -79,8 +81,10 @@ layer(loopServices(undefined, [[Plugin.node, environment]]), { excludeTestServic
         const answer = yield* Fiber.join(running)
         assert.strictEqual(outputOf(answer), "begun\n\n\n<metadata>\nUser aborted the command\n</metadata>")
         assert.deepStrictEqual((yield* messages).at(-1), answer)
+        const signs = () => statSync(folder.path("alive")).size
+        const heard = signs()
         yield* Effect.sleep(1500)
-        assert.isFalse(existsSync(folder.path("late")))
+        assert.strictEqual(signs(), heard)
       }),
     )
 

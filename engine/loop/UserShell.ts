@@ -24,7 +24,7 @@ import type { Progress } from "../tool/ToolContext.ts"
 import * as Truncate from "../tool/Truncate.ts"
 import { emptyAnswer } from "./emptyAnswer.ts"
 import { inTurn } from "./inTurn.ts"
-import { messageTime } from "./messageTime.ts"
+import { messageTime } from "../session/messageTime.ts"
 import * as ToolCalls from "./processor/ToolCalls.ts"
 import * as PromptChoices from "./PromptChoices.ts"
 import type { ModelRef, ShellInput } from "./PromptInput.ts"
@@ -70,7 +70,7 @@ export const layer = Layer.effect(
         id: input.messageID ?? MessageID.ascending(),
         sessionID,
         role: "user",
-        time: { created: messageTime() },
+        time: { created: yield* messageTime(sessions, sessionID) },
         agent,
         model,
       })
@@ -82,7 +82,7 @@ export const layer = Layer.effect(
         text: "The following tool was executed by the user",
         synthetic: true,
       })
-      const answer = yield* sessions.updateMessage(yield* emptyAnswer(question, agent, model))
+      const answer = yield* sessions.updateMessage(yield* emptyAnswer(sessions, question, agent, model))
       const calls = ToolCalls.make(sessions, answer)
       const callID = Identifier.ascending("tool")
       yield* calls.start(LLMEvent.toolCall({ id: callID, name: ToolID, input: { command } }))

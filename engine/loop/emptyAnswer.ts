@@ -2,11 +2,12 @@ import { Effect } from "effect"
 import { MessageID } from "../foundation/identifier/MessageID.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import type { Assistant, User } from "../session/record/Message.ts"
-import { EmptyTokens } from "../session/Session.ts"
-import { messageTime } from "./messageTime.ts"
+import { messageTime } from "../session/messageTime.ts"
+import * as Session from "../session/Session.ts"
 
 /** An answer of which nothing is written yet. */
 export const emptyAnswer = Effect.fnUntraced(function* (
+  sessions: Session.Interface,
   { id: parentID, sessionID }: Pick<User, "id" | "sessionID">,
   agent: string,
   { providerID, modelID, variant }: User["model"],
@@ -22,9 +23,9 @@ export const emptyAnswer = Effect.fnUntraced(function* (
     variant,
     path: { cwd: directory, root: worktree },
     cost: 0,
-    tokens: EmptyTokens,
+    tokens: Session.EmptyTokens,
     modelID,
     providerID,
-    time: { created: messageTime() },
+    time: { created: yield* messageTime(sessions, sessionID) },
   }
 })

@@ -181,9 +181,10 @@ export const layer = Layer.effect(
       const info = yield* get(sessionID)
       if (yield* InstanceRef) yield* cancelBackgroundJobs(jobs, sessionID)
       for (const child of yield* children(sessionID)) yield* remove(child.id)
-      yield* Effect.uninterruptible(
-        Effect.andThen(events.publish(SessionEvent.Deleted, { sessionID, info }), events.remove(sessionID)),
-      )
+      const forget = events.remove(sessionID)
+      // What was said goes with the session. An engine that ends right after that leaves no more than the event itself.
+      const publish = events.publish(SessionEvent.Deleted, { sessionID, info }, { commit: () => forget })
+      yield* Effect.uninterruptible(Effect.andThen(publish, forget))
     })
 
     return Service.of({

@@ -186,6 +186,18 @@ layer(withEvents([SessionRunState.node, SessionStatus.node, BackgroundJob.node])
     }).pipe(inDirectory),
   )
 
+  it.effect("stops together with the others when the instance goes, not one after the other", () =>
+    Effect.gen(function* () {
+      const told = Deferred.makeUnsafe<void>()
+      const first = Effect.ensuring(Effect.never, Deferred.succeed(told, undefined))
+      const second = Effect.ensuring(Effect.never, Deferred.await(told))
+      yield* fork(ensureRunning(session, cancelled, first))
+      yield* fork(ensureRunning(SessionID.make("ses_2"), cancelled, second))
+      const directory = yield* InstanceState.directory
+      yield* Effect.promise(() => disposeInstance(directory))
+    }).pipe(inDirectory),
+  )
+
   it.effect("still finds what its last steps need when the instance goes, and leaves none of that behind", () =>
     Effect.gen(function* () {
       const directory = yield* InstanceState.directory

@@ -1,5 +1,5 @@
 /** Sees to it that a session answers one prompt or runs one shell command at a time, and says when it does. */
-import { Context, Effect, type Latch, Layer } from "effect"
+import { Context, Effect, type Latch, Layer, Scope } from "effect"
 import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
 import type { SessionID } from "../foundation/identifier/SessionID.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
@@ -48,7 +48,8 @@ export const layer = Layer.effect(
     const state = yield* InstanceState.make(
       () =>
         Effect.gen(function* () {
-          const scope = yield* Effect.scope
+          // It closes after `cancelAll`. A scope ends its tasks one after the other, and who waits for one would go on.
+          const scope = yield* Scope.fork(yield* Effect.scope)
           const runners = yield* Effect.acquireRelease(
             Effect.sync(() => new Map<SessionID, SessionRunner>()),
             cancelAll,

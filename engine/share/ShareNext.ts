@@ -2,7 +2,7 @@
  * Keeps shared sessions up to date at the share service. What isn't shared never leaves the machine. `SessionShare` is for
  * users: it also notes the link in the session.
  */
-import { Context, Effect, Layer } from "effect"
+import { Context, Effect, Layer, Schedule } from "effect"
 import * as Account from "../config/Account.ts"
 import * as Config from "../config/Config.ts"
 import * as Database from "../foundation/database/Database.ts"
@@ -49,7 +49,8 @@ export const layer = Layer.effect(
     const service = yield* ShareService.make
     const store = ShareStore.make(yield* Database.Service)
 
-    const removals = ShareRemovals.make(yield* Storage.Service)
+    const removals = yield* ShareRemovals.make(yield* Storage.Service, service, store)
+    if (!isOff) yield* Effect.forkScoped(Effect.repeat(removals.catchUp, Schedule.spaced("10 minutes")))
 
     const follow = followSessions({ events, providers, sessions, service, store, removals })
     const state = yield* InstanceState.make((instance) => Effect.withSpan(follow(instance), "ShareNext.state"))

@@ -35,27 +35,40 @@ export interface Target {
   readonly headers: Readonly<Record<string, string>>
 }
 
-/** Chosen anew for each request: the user may have logged in or out. */
-const target = Effect.gen(function* () {
-  const accounts = yield* Account.Service
-  const account = yield* accounts.active()
+/** A service, as it can be written down. An organisation's own asks who its member is. */
+export const Host = Schema.Struct({
+  url: String,
+  member: Schema.optional(Schema.Struct({ account: String, organisation: String })),
+})
+export type Host = typeof Host.Type
+
+const chosen = Effect.gen(function* () {
+  const account = yield* (yield* Account.Service).active()
   if (account?.active_org_id) {
-    const token = yield* accounts.token(account.id)
-    if (!token) return yield* new ShareError({ message: "No active account token available for sharing" })
-    conceal(token)
-    const headers = { authorization: `Bearer ${token}`, "x-org-id": account.active_org_id }
-    return { baseUrl: account.url, api: consoleApi, headers }
+    return { url: account.url, member: { account: account.id, organisation: account.active_org_id } } satisfies Host
   }
   const { enterprise } = yield* Config.use.get()
-  if (enterprise?.url) return { baseUrl: enterprise.url, api: legacyApi, headers: {} }
+  if (enterprise?.url) return { url: enterprise.url } satisfies Host
   return yield* new ShareError({
     message: "There is no service to share with: set enterprise.url in the configuration",
   })
 })
 
+const targetOf = Effect.fnUntraced(function* ({ url, member }: Host) {
+  if (!member) return { baseUrl: url, api: legacyApi, headers: {} }
+  const token = yield* (yield* Account.Service).token(member.account)
+  if (!token) return yield* new ShareError({ message: "No active account token available for sharing" })
+  conceal(token)
+  const headers = { authorization: `Bearer ${token}`, "x-org-id": member.organisation }
+  return { baseUrl: url, api: consoleApi, headers }
+})
+
+/** Chosen anew for each request: the user may have logged in or out. */
+const target = Effect.flatMap(chosen, targetOf)
+
 const send = Effect.fnUntraced(
-  function* (method: "POST" | "DELETE", path: (api: Target["api"]) => string, body: object) {
-    const { baseUrl, api, headers }: Target = yield* target
+  function* (method: "POST" | "DELETE", path: (api: Target["api"]) => string, body: object, host?: Host) {
+    const { baseUrl, api, headers }: Target = yield* host ? targetOf(host) : target
     const url = `${baseUrl.replace(/\/+$/, "")}${path(api)}`
     const request = HttpClientRequest.make(method)(url, { headers })
     return yield* HttpClient.execute(HttpClientRequest.bodyJsonUnsafe(request, body))
@@ -70,6 +83,8 @@ type Needed = Context.Service.Identifier<(typeof services)[number]>
 export const make = Effect.gen(function* () {
   const provide = Effect.provideContext(Context.pick(...services)(yield* Effect.context<Needed>()))
   return {
+    /** The service that shares are created at now. */
+    host: provide(chosen) as Effect.Effect<Host, Effect.Error<typeof chosen>>,
     target: provide(target) as Effect.Effect<Target, Effect.Error<typeof target>>,
     create: Effect.fnUntraced(function* (sessionID: SessionID) {
       const answer = yield* Effect.flatMap(
@@ -86,8 +101,8 @@ export const make = Effect.gen(function* () {
         Effect.map(({ status }) => status),
         provide,
       ),
-    remove: (share: ShareSchema) =>
-      send("DELETE", ({ of }) => of(share), { secret: share.secret }).pipe(
+    remove: (share: ShareSchema, host?: Host) =>
+      send("DELETE", ({ of }) => of(share), { secret: share.secret }, host).pipe(
         Effect.flatMap(HttpClientResponse.filterStatusOk),
         Effect.asVoid,
         provide,

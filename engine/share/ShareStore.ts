@@ -22,6 +22,11 @@ export const make = ({ db }: Database.Interface) => {
         Effect.tap((found) => Effect.sync(() => found.forEach((share) => conceal(share.secret)))),
       )
   return {
+    /** Which database it is. Engines of several builds can share their other files. */
+    file: db.get<{ readonly file: string }>("SELECT file FROM pragma_database_list WHERE name = 'main'").pipe(
+      Effect.map((main) => main?.file ?? ""),
+      Effect.orDie,
+    ),
     all: Effect.map(rows(), (found) => new Map(found.map((row) => [SessionID.make(row.session_id), shareOf(row)]))),
     get: (sessionID: SessionID) => Effect.map(rows(sessionID), ([found]) => found && shareOf(found)),
     set: (sessionID: SessionID, share: ShareSchema) =>

@@ -1,6 +1,5 @@
 /** Shares sessions of one directory, and tells the share service of every change that is made to them from then on. */
-import { Cause, Effect, Schedule } from "effect"
-import { HttpClientError } from "effect/http"
+import { Cause, Effect } from "effect"
 import { errorWithCauses } from "../foundation/error/errorFormat.ts"
 import type * as Event from "../foundation/event/Event.ts"
 import type * as EventV2 from "../foundation/event/EventV2.ts"
@@ -29,10 +28,6 @@ const on = <D extends Event.Definition>(
   { type }: D,
   handler: (data: D["data"]["Type"]) => Effect.Effect<void>,
 ): readonly [string, (data: any) => Effect.Effect<void>] => [type, handler]
-
-/** Somebody else has deleted the share. */
-const isGone = (error: unknown) =>
-  HttpClientError.isHttpClientError(error) && [404, 410].includes(error.response?.status ?? 0)
 
 export const followSessions = ({ events, providers, sessions, service, store, removals }: Needed) =>
   Effect.fnUntraced(function* (instance: InstanceContext) {
@@ -72,6 +67,7 @@ export const followSessions = ({ events, providers, sessions, service, store, re
       yield* Effect.logInfo("creating share", { sessionID })
       const share = yield* service.create(sessionID)
       yield* store.set(sessionID, share)
+      yield* removals.remember(sessionID, share)
       queue.setShare(sessionID, share)
       yield* inBackground("share full sync failed", { sessionID }, full(sessionID))
       return share
@@ -87,29 +83,16 @@ export const followSessions = ({ events, providers, sessions, service, store, re
       const share = yield* shareOf(sessionID)
       if (share) yield* service.remove(share)
       yield* store.delete(sessionID)
+      if (share) yield* removals.forget(share)
       queue.setShare(sessionID, undefined)
     })
-
-    const { directory } = instance
-    const removeLeftovers = Effect.gen(function* () {
-      for (const removal of yield* removals.of(directory))
-        yield* service.remove(removal.share).pipe(
-          Effect.catchIf(isGone, () => Effect.void),
-          Effect.andThen(removals.delete(removal)),
-          Effect.catch((error) =>
-            Effect.logWarning("a deleted session is still shared", { shareID: removal.share.id, error: `${error}` }),
-          ),
-        )
-    })
-    const leftovers = Effect.repeat(removeLeftovers, Schedule.spaced("10 minutes"))
-    yield* inBackground("removing shares failed", { directory }, Effect.asVoid(leftovers))
 
     const removeDeleted = Effect.fnUntraced(function* (sessionID: SessionID) {
       const share = yield* shareOf(sessionID)
       queue.setShare(sessionID, undefined)
       if (!share) return
-      yield* removals.add({ directory, share })
-      yield* removeLeftovers
+      yield* removals.remember(sessionID, share)
+      yield* removals.catchUp
     })
 
     const sync = (sessionID: SessionID, item: ShareItem) => queue.sync(sessionID, [item])

@@ -18,7 +18,7 @@ export const GlobTool = Tool.define(
   "glob",
   Effect.gen(function* () {
     const ripgrep = yield* Ripgrep.Service
-    const { isFile } = yield* FSUtil.Service
+    const { isDir } = yield* FSUtil.Service
     return Tool.info({
       description: text("tools/glob"),
       parameters: Schema.Struct({
@@ -34,7 +34,7 @@ export const GlobTool = Tool.define(
         yield* context.ask({ permission: "glob", patterns: [pattern], always: ["*"], metadata: { pattern, path } })
         const { directory, worktree } = yield* InstanceState.context
         const cwd = resolve(directory, path ?? ".")
-        if (yield* isFile(cwd)) return yield* Effect.die(new Error(`glob path must be a directory: ${cwd}`))
+        if (!(yield* isDir(cwd))) return yield* Effect.die(new Error(`glob path must be a directory: ${cwd}`))
         yield* Tool.assertExternalDirectory(context, cwd, { kind: "directory" })
 
         const found = yield* ripgrep.glob({ cwd, pattern, limit, signal: context.abort })

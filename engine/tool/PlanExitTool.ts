@@ -8,6 +8,7 @@ import { text } from "../prompt/text.ts"
 import * as Provider from "../provider/Provider.ts"
 import * as Question from "../session/Question.ts"
 import type { User } from "../session/record/Message.ts"
+import { messageTime } from "../session/messageTime.ts"
 import * as Session from "../session/Session.ts"
 import * as Tool from "./Tool.ts"
 import { callOf } from "./ToolContext.ts"
@@ -51,7 +52,7 @@ export const PlanExitTool = Tool.define(
           id: MessageID.ascending(),
           sessionID,
           role: "user",
-          time: { created: Date.now() },
+          time: { created: yield* messageTime(sessions, sessionID) },
           agent: "build",
           model: yield* modelOf(sessionID),
         })

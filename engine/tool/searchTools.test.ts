@@ -45,11 +45,11 @@ layer(services, { excludeTestServices: true })((it) => {
       }),
     )
 
-    it.effect("doesn't search a file", () =>
+    it.effect.each(["a.txt", "missing"])("doesn't search %s, which is no directory", (name) =>
       Effect.gen(function* () {
         const { inside, path } = yield* openFolder(files)
-        const exit = yield* Effect.exit(inside(run(GlobTool, { pattern: "*", path: "a.txt" }, toolCall().context)))
-        assert.strictEqual(messageOf(exit), `glob path must be a directory: ${path("a.txt")}`)
+        const exit = yield* Effect.exit(inside(run(GlobTool, { pattern: "*", path: name }, toolCall().context)))
+        assert.strictEqual(messageOf(exit), `glob path must be a directory: ${path(name)}`)
       }),
     )
   })

@@ -23,7 +23,7 @@ import type { Tokens } from "../../session/record/Tokens.ts"
 import * as Session from "../../session/Session.ts"
 import { emptyAnswer } from "../emptyAnswer.ts"
 import { inTurn } from "../inTurn.ts"
-import { messageTime } from "../messageTime.ts"
+import { messageTime } from "../../session/messageTime.ts"
 import * as SessionProcessor from "../processor/SessionProcessor.ts"
 import * as PromptChoices from "../PromptChoices.ts"
 import { isOverflow } from "../retry/overflow.ts"
@@ -112,7 +112,7 @@ export const layer = Layer.effect(
 
     const emptySummary = Effect.fnUntraced(function* (user: User, { providerID, id: modelID }: Provider.Model) {
       const { variant } = user.model
-      const answer = yield* emptyAnswer(user, "compaction", { providerID, modelID, variant })
+      const answer = yield* emptyAnswer(sessions, user, "compaction", { providerID, modelID, variant })
       return yield* sessions.updateMessage<Assistant>({ ...answer, summary: true })
     })
 
@@ -159,7 +159,7 @@ export const layer = Layer.effect(
         model,
       })
       // Ahead of everything that the user says while the summary is written.
-      const next = messageTime()
+      const next = yield* messageTime(sessions, sessionID)
       const outcome = yield* summary.process({
         user: request.info,
         agent,
@@ -186,10 +186,17 @@ export const layer = Layer.effect(
         Effect.map(config.get(), (cfg) => isOverflow({ cfg, outputTokenMax, ...input })),
       ),
       process,
-      create: Effect.fn("SessionCompaction.create")(({ sessionID, agent, model, auto, overflow }) => {
+      create: Effect.fn("SessionCompaction.create")(function* ({ sessionID, agent, model, auto, overflow }) {
         const id = MessageID.ascending()
-        return store({
-          info: { id, role: "user", sessionID, agent, model, time: { created: messageTime() } },
+        yield* store({
+          info: {
+            id,
+            role: "user",
+            sessionID,
+            agent,
+            model,
+            time: { created: yield* messageTime(sessions, sessionID) },
+          },
           parts: [{ id: PartID.ascending(), messageID: id, sessionID, type: "compaction", auto, overflow }],
         })
       }),

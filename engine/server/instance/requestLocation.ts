@@ -20,6 +20,8 @@ export const WorkspaceRoutingQueryFields = {
 
 export interface RequestLocation {
   readonly directory: string
+  /** The session that the request is about, if there is one. */
+  readonly sessionID: SessionID | undefined
   readonly workspaceID: string | undefined
 }
 
@@ -52,6 +54,12 @@ const isPlace = (directory: string) => isAbsolute(directory) && !directory.inclu
 
 export const notDirectory = new InvalidRequestError({
   message: "The directory must be an absolute path to a directory",
+  kind: "Query",
+  field: "directory",
+})
+
+export const forbiddenDirectory = new InvalidRequestError({
+  message: "The engine may not read this directory",
   kind: "Query",
   field: "directory",
 })
@@ -98,6 +106,7 @@ export const requestLocation = Effect.fnUntraced(function* (
   if (!isPlace(directory)) return yield* notDirectory
   const location: RequestLocation = {
     directory,
+    sessionID: session?.id,
     workspaceID: yield* workspaceOf(request.url, served, session),
   }
   return location

@@ -50,6 +50,22 @@ layer(storeIn())("the history of a session", (it) => {
       }),
     )
 
+    it.effect("goes on around what is damaged", () =>
+      Effect.gen(function* () {
+        const sessionID = yield* newSession
+        const [first, second, third, last] = yield* ask(sessionID, [1, 2, 3, 4])
+        const parts = [text(last!, "one"), text(last!, "two"), text(last!, "three")]
+        for (const part of parts) yield* Session.use.updatePart(part)
+        const { db } = yield* Database.Service
+        yield* db.run(`UPDATE message SET data = '{"role":"us' WHERE id = ?`, [first!.id])
+        yield* db.run("UPDATE message SET data = '{}' WHERE id = ?", [third!.id])
+        yield* db.run("UPDATE part SET data = 'null' WHERE id = ?", [parts[1]!.id])
+        const { items } = yield* MessageHistory.page({ sessionID, limit: 5 })
+        assert.deepStrictEqual(idsOf(items), [second!.id, last!.id])
+        assert.deepStrictEqual<unknown>(items[1]!.parts, [parts[0], parts[2]])
+      }),
+    )
+
     it.effect("tells a session without messages from a missing one", () =>
       Effect.gen(function* () {
         const page = yield* MessageHistory.page({ sessionID: yield* newSession, limit: 5 })

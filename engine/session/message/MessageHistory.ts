@@ -32,17 +32,33 @@ interface PartRow {
   readonly data: string
 }
 
-const messageOf = ({ id, session_id, data }: MessageRow): Message => ({
-  ...JSON.parse(data),
-  id,
-  sessionID: session_id,
-})
+const messageOf = ({ id, session_id, data }: MessageRow): Message | undefined => {
+  const message = JSON.parse(data)
+  return message?.role && message.time ? { ...message, id, sessionID: session_id } : undefined
+}
 
-const partOf = ({ id, message_id, session_id, data }: PartRow): Part => ({
-  ...JSON.parse(data),
-  id,
-  sessionID: session_id,
-  messageID: message_id,
+const partOf = ({ id, message_id, session_id, data }: PartRow): Part | undefined => {
+  const part = JSON.parse(data)
+  return part?.type ? { ...part, id, sessionID: session_id, messageID: message_id } : undefined
+}
+
+const unlessDamaged = <Row, A>(row: Row, read: (row: Row) => A | undefined): A | undefined => {
+  try {
+    return read(row)
+  } catch {
+    return undefined
+  }
+}
+
+/** What is damaged is left out: it would make the whole conversation unreadable. */
+const readable = Effect.fnUntraced(function* <Row extends { readonly id: string }, A>(
+  rows: ReadonlyArray<Row>,
+  read: (row: Row) => A | undefined,
+) {
+  const records = rows.map((row) => unlessDamaged(row, read))
+  const damaged = rows.filter((_, index) => records[index] === undefined)
+  if (damaged.length > 0) yield* Effect.logWarning("damaged records are left out", { ids: damaged.map(({ id }) => id) })
+  return records.filter((record) => record !== undefined)
 })
 
 /** The list travels as one parameter, for SQLite limits their number. */
@@ -54,14 +70,15 @@ const partsOf = (messageIDs: ReadonlyArray<string>) =>
       [JSON.stringify(messageIDs)],
     ),
   ).pipe(
-    Effect.map((rows) => rows.map(partOf)),
+    Effect.flatMap((rows) => readable(rows, partOf)),
     Effect.orDie,
   )
 
 const withParts = Effect.fnUntraced(function* (rows: ReadonlyArray<MessageRow>) {
   if (rows.length === 0) return []
   const parts = Map.groupBy(yield* partsOf(rows.map(({ id }) => id)), (part): string => part.messageID)
-  return rows.map((row): WithParts => ({ info: messageOf(row), parts: parts.get(row.id) ?? [] }))
+  const messages = yield* readable(rows, messageOf)
+  return messages.map((info): WithParts => ({ info, parts: parts.get(info.id) ?? [] }))
 })
 
 /** The parts of one message, in their order. */
@@ -81,7 +98,7 @@ export const part = ({ sessionID, messageID, partID }: PartPlace) =>
       [partID, messageID, sessionID],
     ),
   ).pipe(
-    Effect.map((row) => row && partOf(row)),
+    Effect.map((row) => row && unlessDamaged(row, partOf)),
     Effect.orDie,
   )
 
@@ -95,8 +112,9 @@ export const get = Effect.fn("MessageV2.get")(function* (input: {
   const row = yield* Effect.orDie(
     db.get<MessageRow>(`${columns} WHERE id = ? AND session_id = ?`, [input.messageID, input.sessionID]),
   )
-  if (!row) return yield* new NotFoundError({ message: `Message not found: ${input.messageID}` })
-  return { info: messageOf(row), parts: yield* parts(input.messageID) }
+  const info = row && unlessDamaged(row, messageOf)
+  if (!info) return yield* new NotFoundError({ message: `Message not found: ${input.messageID}` })
+  return { info, parts: yield* parts(input.messageID) }
 })
 
 /** Later than every message. */

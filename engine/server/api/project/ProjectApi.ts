@@ -6,7 +6,7 @@ import * as OpenApi from "effect/http-api/OpenApi"
 import { ProjectID } from "../../../foundation/identifier/ProjectID.ts"
 import { Directories } from "../../../project/ProjectDirectories.ts"
 import { Info, UpdatePayload } from "../../../project/ProjectInfo.ts"
-import { ProjectNotFoundError } from "../../answer/apiErrors.ts"
+import { InvalidRequestError, ProjectNotFoundError } from "../../answer/apiErrors.ts"
 import { InstanceContextMiddleware } from "../../instance/InstanceContext.ts"
 import { WorkspaceRoutingQueryFields } from "../../instance/requestLocation.ts"
 import { described, named } from "../endpoint.ts"
@@ -36,6 +36,7 @@ export class ProjectGroup extends HttpApiGroup.make("project")
     HttpApiEndpoint.post("initGit", `${root}/git/init`, {
       query,
       success: described(Info, "Project information after git initialization"),
+      error: InvalidRequestError,
     }).annotateMerge(
       named(
         "project.initGit",

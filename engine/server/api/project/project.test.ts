@@ -1,3 +1,4 @@
+import { rmSync } from "node:fs"
 import { expect, it } from "vitest"
 import { openServer } from "../../testing/openServer.ts"
 
@@ -29,4 +30,13 @@ it("directories without a commit share a record, and still each becomes a reposi
     expect(body).toMatchObject({ worktree: folder, vcs: "git" })
   }
   expect(await askEach("GET /project/current")).toMatchObject(folders.map((worktree) => ({ worktree, vcs: "git" })))
+})
+
+it("a directory that is gone becomes no repository, and the answer says why", async () => {
+  await using engine = await openServer()
+  const folder = engine.folder()
+  await engine.ask(folder, "GET /project/current")
+  rmSync(folder, { recursive: true })
+  const { status, body } = await engine.ask(folder, "POST /project/git/init")
+  expect([status, body]).toMatchObject([400, { _tag: "InvalidRequestError", field: "directory" }])
 })

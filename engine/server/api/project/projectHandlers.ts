@@ -1,11 +1,13 @@
 import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
+import * as FSUtil from "../../../foundation/filesystem/FSUtil.ts"
 import * as InstanceState from "../../../foundation/instance/InstanceState.ts"
 import * as InstanceStore from "../../../project/InstanceStore.ts"
 import * as Project from "../../../project/Project.ts"
 import * as ProjectV2 from "../../../project/ProjectV2.ts"
 import { ProjectNotFoundError } from "../../answer/apiErrors.ts"
 import { markInstanceForReload } from "../../instance/beforeResponse.ts"
+import { notDirectory } from "../../instance/requestLocation.ts"
 import { InstanceApi } from "../InstanceApi.ts"
 
 const unknownProject = ({ projectID }: Project.NotFoundError) =>
@@ -18,6 +20,7 @@ export const projectHandlers = HttpApiBuilder.group(
   InstanceApi,
   "project",
   Effect.fnUntraced(function* (handlers) {
+    const files = yield* FSUtil.Service
     const instances = yield* InstanceStore.Service
     const projects = yield* Project.Service
     const places = yield* ProjectV2.Service
@@ -33,6 +36,7 @@ export const projectHandlers = HttpApiBuilder.group(
       current: Effect.fn("ProjectHttpApi.current")(() => current),
       initGit: Effect.fn("ProjectHttpApi.initGit")(function* () {
         const directory = yield* InstanceState.directory
+        if (!(yield* files.isDir(directory))) return yield* notDirectory
         const former = yield* current
         const project = yield* projects.initGit({ directory, project: former })
         if (!isSame(project, former)) {

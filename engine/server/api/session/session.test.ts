@@ -106,4 +106,13 @@ describe("the session routes", () => {
     expect((await ask(reply, { reply: "once" })).body).toMatchObject({ _tag: "PermissionNotFoundError" })
     await ask(`POST /session/${session.id}/abort`)
   })
+  it("a prompt whose session is deleted before it is heard says so", async () => {
+    const hook = `{ "chat.message": ({ sessionID }) => globalThis.hearMessage(sessionID) }`
+    const place = engine.folder({ ".tessaret/plugin/hear.js": `export default async () => (${hook})` })
+    const remove = (id: string) => engine.ask(place, `DELETE /session/${id}`)
+    Object.assign(globalThis, { hearMessage: remove })
+    const { body: session } = await engine.ask(place, "POST /session")
+    const { status, body } = await engine.ask(place, `POST /session/${session.id}/message`, say("Hello"))
+    expect([status, body]).toMatchObject([404, { data: { message: `Session not found: ${session.id}` } }])
+  })
 })
