@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto"
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { GenerationWorkflowRunAdapter } from "@vantelo/desktop/lifecycle/generation/GenerationWorkflowRunAdapter"
 import { SqliteWorkflowPersistence } from "@vantelo/desktop/lifecycle/workflow/SqliteWorkflowPersistence"
@@ -66,6 +66,18 @@ describe("the tools of the presentation", { timeout: 120_000 }, () => {
     await deck.call("vantelo_save_page", deck.page(2))
     expect(deck.project().status).toBe("GENERATING")
     await expect(deck.call("vantelo_export_pptx")).rejects.toThrow()
+  })
+
+  it("work in a project whose folders its user has deleted", async () => {
+    using deck = await open()
+    const empty = (...folders: readonly string[]) => {
+      for (const folder of folders) rmSync(join(deck.project().projectPath, folder), { recursive: true })
+    }
+    empty("templates", "svg_output", "images")
+    for (const number of [1, 2, 3]) await deck.call("vantelo_save_page", deck.page(number))
+    empty("validation", "exports")
+    expect(await deck.call("vantelo_run_quality_check")).toMatchObject({ passed: true })
+    expect(await deck.call("vantelo_export_pptx")).toMatchObject({ version: 1 })
   })
 
   it("keep to the number of pages that the user wants, also when that changes, and tell which are missing", async () => {

@@ -2,8 +2,10 @@ import { randomUUID } from "node:crypto"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { ServerReadyData } from "@vantelo/contracts/sidecarConnection"
 import { type AgentSessionObserver, createAgentSessionPort } from "../lifecycle/agent/createAgentSessionPort.ts"
-import { GenerationWorkflowRunAdapter } from "../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
+import { onceHeard } from "../lifecycle/agent/onceHeard.ts"
+import { generationRoutes, GenerationWorkflowRunAdapter } from "../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
 import { isActive } from "../lifecycle/generation/generationViews.ts"
+import { lacksOnlyItsCheck } from "../lifecycle/generation/lacksOnlyItsCheck.ts"
 import { QuickGenerationWorkflowService } from "../lifecycle/generation/QuickGenerationWorkflowService.ts"
 import { createWorkflowExecutions, type StepResumer } from "../lifecycle/generation/workflowExecutions.ts"
 import { QUICK_GENERATION_TOOLS } from "../lifecycle/tools/presentationTools.ts"
@@ -13,8 +15,8 @@ import { VanteloWorkflowWorker } from "../lifecycle/workflow/VanteloWorkflowWork
 import type { WorkflowLifecycleEvent } from "../shell/telemetry/workflowTelemetry.ts"
 import { LocalProjectRecoveryPersistence } from "../storage/LocalProjectRecoveryPersistence.ts"
 import { LocalStandardOutlinePersistence } from "../storage/outlines/LocalStandardOutlinePersistence.ts"
+import { LocalGeneratedPages } from "../storage/pages/LocalGeneratedPages.ts"
 import type { ProductDatabase } from "../storage/ProductDatabase.ts"
-import { LocalQualityCheckPersistence } from "../storage/quality/LocalQualityCheckPersistence.ts"
 import { SqliteQualityCenterPersistence } from "../storage/quality/SqliteQualityCenterPersistence.ts"
 
 export interface GenerationOptions {
@@ -67,13 +69,22 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
     onEvent: onWorkflowLifecycle,
   })
 
-  const slides = new LocalQualityCheckPersistence(database)
+  const pages = new LocalGeneratedPages(database)
+  const isPolished = (projectId: string) => pages.hasCalibration(projectId)
+  const hasFinishedSlides = async (project: ProjectSnapshot) => {
+    if (await isPolished(project.id)) return true
+    const latest = await workflows.loadLatestRun(project.id, generationRoutes)
+    return lacksOnlyItsCheck(project, (await pages.pageNumbers(project.id)).length, latest)
+  }
   const quick = new QuickGenerationWorkflowService({
     persistence: recovery,
     sessions,
-    runtime: { quickGeneration: (projectPath) => sessions.hasTools(projectPath, QUICK_GENERATION_TOOLS) },
+    runtime: {
+      quickGeneration: (projectPath) => onceHeard(() => sessions.hasTools(projectPath, QUICK_GENERATION_TOOLS)),
+    },
     standardGeneration,
-    generatedPages: async (projectId) => (await slides.listSlides(projectId)).map(({ pageIndex }) => pageIndex),
+    generatedPages: (projectId) => pages.pageNumbers(projectId),
+    isPolished,
     workflowRuns,
     id: randomUUID,
     schedule: repeat,
@@ -92,6 +103,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
     sessions,
     workflows,
     owner,
+    hasFinishedSlides,
     hasActiveAgentPrompts: () => prompts > 0 || quick.hasLiveGenerations(),
     /** Never fails: whatever is still held lapses by itself. */
     async releaseAbandoned(): Promise<void> {

@@ -48,7 +48,7 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     ...options,
     resumeCalibration: (...step) => calibration.resumeCalibrationWorkflow(...step),
   })
-  const { quick, worker, recovery, stopWork, hasActiveAgentPrompts } = generation
+  const { quick, worker, recovery, hasFinishedSlides, stopWork, hasActiveAgentPrompts } = generation
 
   const projects = new VanteloDesktopProjectService({
     repository,
@@ -57,6 +57,7 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     workspaceState: workspaceState(),
     dazUrezidVersion: presentationRuntime?.dazUrezidVersion ?? defaultDazUrezidVersion(),
     onWorkspaceStateError: options.onStateError,
+    hasFinishedSlides,
     stopWork,
   })
   const history = new ExportHistoryService(new SqliteExportHistoryPersistence(database))

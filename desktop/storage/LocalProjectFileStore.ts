@@ -7,30 +7,9 @@ import { abandonedIn } from "../files/abandonedFiles.ts"
 import { flushFolder } from "../files/flushFolder.ts"
 import { onceReleased } from "../files/onceReleased.ts"
 import { isInside, requireAbsolute, samePath } from "../files/paths.ts"
+import { makeProjectFolders } from "./projectFolders.ts"
 import { writeProjectSnapshotAt } from "./projectSnapshotFile.ts"
 import { sanitizeFilename, withEnding, WINDOWS_RESERVED_NAME } from "../files/sanitizeFilename.ts"
-
-export const PROJECT_DIRECTORIES = [
-  "sources/originals",
-  "sources/converted",
-  "sources/extracted-images",
-  "sources/metadata",
-  "analysis",
-  "confirm_ui",
-  "templates/active",
-  "templates/cache",
-  "images",
-  "icons",
-  "audio",
-  "notes",
-  "svg_output",
-  "svg_final",
-  "validation",
-  "exports",
-  "revisions/slides",
-  "revisions/project",
-  "logs",
-] as const
 
 /** 2 GiB. */
 export const MAX_SOURCE_SIZE = 2 ** 31
@@ -94,7 +73,7 @@ export class LocalProjectFileStore {
     }
     await mkdir(this.#projectsRoot, { recursive: true })
     await mkdir(folder)
-    await Promise.all(PROJECT_DIRECTORIES.map((directory) => mkdir(join(folder, directory), { recursive: true })))
+    await makeProjectFolders(folder)
     await this.writeProjectSnapshot(snapshot)
     // The project's row comes next, and must not be all that a power failure leaves.
     flushFolder(folder)

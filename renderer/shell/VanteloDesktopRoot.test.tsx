@@ -119,13 +119,14 @@ it("lists a project that was made after its form had been left", async () => {
 })
 
 it.each([
-  [undefined, "calibration.emptyProject.title"],
-  ["export-1", "calibration.title"],
+  ["has never been finished", {}, false, "calibration.emptyProject.title"],
+  ["went out before", { latestExportId: "export-1" }, false, "calibration.title"],
+  ["its user polishes", {}, true, "calibration.title"],
 ] as const)(
-  "opens a deck that is being made or checked for calibration once it went out: %s",
-  async (exported, title) => {
-    const project = exampleProject({ status: "GENERATING", ...(exported && { latestExportId: exported }) })
-    await open({ projects: [project], active: { projectId: project.id, workspace: "calibration" } })
+  "shows calibration only of a deck that is or was finished once, for one that %s",
+  async (_which, fields, hasFinishedSlides, title) => {
+    const project = exampleProject({ status: "GENERATING", ...fields })
+    await open({ projects: [project], active: { projectId: project.id, workspace: "calibration", hasFinishedSlides } })
     await screen.findByRole("heading", { name: t(title) })
   },
 )

@@ -49,10 +49,11 @@ const deckMayBeFinished: ReadonlySet<ProjectStatus> = new Set([
 
 /**
  * Calibration takes the deck as it finds it for its first version: one that is still being made would stay unfinished. One
- * that has been exported is finished, also while it is checked again, and when such a check has broken off.
+ * that went out or has such a version is finished, also while it is checked again, and when such a check has broken off.
  */
-const isReadyForCalibration = ({ project }: VanteloProjectContext) =>
-  project.pageCount > 0 && (deckMayBeFinished.has(project.status) || project.latestExportId !== undefined)
+const isReadyForCalibration = ({ project, hasFinishedSlides = false }: VanteloProjectContext) =>
+  project.pageCount > 0 &&
+  (hasFinishedSlides || deckMayBeFinished.has(project.status) || project.latestExportId !== undefined)
 
 function ProjectPage(props: ProjectPageProps) {
   const { project, workspace } = untrack(() => props.context)

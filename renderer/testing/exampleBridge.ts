@@ -22,7 +22,13 @@ import { exampleModel, exampleRuntimes } from "./exampleSettings.ts"
 export interface ExampleWorld {
   projects: readonly VanteloProjectWorkspace[]
   /** The project that is open, and its view. */
-  active: { readonly projectId: string; readonly workspace: VanteloProjectWorkspaceView } | undefined
+  active:
+    | {
+        readonly projectId: string
+        readonly workspace: VanteloProjectWorkspaceView
+        readonly hasFinishedSlides?: boolean
+      }
+    | undefined
   model: VanteloModelSettings | undefined
   connection: VanteloModelConnectionResult["status"]
   runtime: VanteloRuntimeStatus
@@ -73,7 +79,7 @@ const projectArea = (world: ExampleWorld): VanteloBridge["vanteloProjects"] => {
     return enter(id)
   })
   const recent = answering(projects.recent, () => ({
-    recent: world.active ? enter(world.active.projectId, world.active.workspace) : null,
+    recent: world.active ? { ...world.active, ...enter(world.active.projectId, world.active.workspace) } : null,
   }))
   const removeRecent = answering(projects.removeRecent, ({ projectId }) => {
     dismissed.add(projectId)

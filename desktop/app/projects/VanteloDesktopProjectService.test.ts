@@ -73,10 +73,12 @@ it("the projects that were open last come first, then those that changed last, f
 })
 
 it("a project opens on its last page, and only on pages that it has", async () => {
-  using app = open()
+  let hasFinishedSlides = false
+  using app = open({ hasFinishedSlides: async () => hasFinishedSlides })
   const id = await app.create("Deck")
-  await app.projects.setWorkspace(id, "calibration")
-  expect((await app.projects.open(id)).workspace).toBe("calibration")
+  expect(await app.projects.setWorkspace(id, "calibration")).not.toHaveProperty("hasFinishedSlides")
+  hasFinishedSlides = true
+  expect(await app.projects.open(id)).toMatchObject({ workspace: "calibration", hasFinishedSlides })
   await expect(app.projects.setWorkspace(id, "native-fill")).rejects.toThrow("Workspace is not available")
   expect((await app.projects.recent())?.workspace).toBe("calibration")
   app.workspace.state = { schemaVersion: 1, activeProjectId: id, workspaces: { [id]: "beautify" } }

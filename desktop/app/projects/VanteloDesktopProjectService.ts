@@ -24,6 +24,8 @@ export interface ProjectServiceOptions {
   /** The version of the presentation runtime that new projects stay with. */
   readonly dazUrezidVersion: string
   readonly templates?: TemplateLookup | undefined
+  /** Whether calibration can take a project's slides, whatever its status tells. */
+  readonly hasFinishedSlides?: ((project: ProjectSnapshot) => Promise<boolean>) | undefined
   /** Ends whatever works on a project, before the project goes. */
   readonly stopWork?: ((project: ProjectSnapshot) => Promise<void>) | undefined
   readonly onWorkspaceStateError?: ((error: unknown) => void) | undefined
@@ -35,6 +37,7 @@ export interface ProjectServiceOptions {
 export interface ProjectContext {
   readonly project: ProjectSnapshot
   readonly workspace: VanteloProjectWorkspaceView
+  readonly hasFinishedSlides?: boolean
 }
 
 const defaultViews: Readonly<Record<WorkflowType, VanteloProjectWorkspaceView>> = {
@@ -120,7 +123,7 @@ export class VanteloDesktopProjectService {
     }
     const stored = workspaces[activeProjectId]
     const workspace = availableWorkspace(project.workflowType, stored)
-    return workspace === stored ? { project, workspace } : this.#enter(project, workspace)
+    return workspace === stored ? this.#contextOf(project, workspace) : this.#enter(project, workspace)
   }
 
   async removeRecentProject(projectId: string): Promise<void> {
@@ -159,9 +162,14 @@ export class VanteloDesktopProjectService {
     return project
   }
 
-  #enter(project: ProjectSnapshot, workspace: VanteloProjectWorkspaceView): ProjectContext {
+  #enter(project: ProjectSnapshot, workspace: VanteloProjectWorkspaceView): Promise<ProjectContext> {
     this.#recent.enter(project.id, workspace)
-    return { project, workspace }
+    return this.#contextOf(project, workspace)
+  }
+
+  async #contextOf(project: ProjectSnapshot, workspace: VanteloProjectWorkspaceView): Promise<ProjectContext> {
+    const hasFinishedSlides = (await this.#options.hasFinishedSlides?.(project)) ?? false
+    return { project, workspace, ...(hasFinishedSlides && { hasFinishedSlides }) }
   }
 
   #now(): string {

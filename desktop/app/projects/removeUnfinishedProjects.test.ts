@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, it } from "vitest"
-import { PROJECT_DIRECTORIES } from "../../storage/LocalProjectFileStore.ts"
+import { PROJECT_DIRECTORIES } from "../../storage/projectFolders.ts"
 import { SqliteProjectRepository } from "../../storage/SqliteProjectRepository.ts"
 import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
 import { removeUnfinishedProjects } from "./removeUnfinishedProjects.ts"

@@ -64,7 +64,17 @@ export interface AgentEventSubscription {
   readonly close: () => void
 }
 
+export interface SessionActivity {
+  /** Also while it waits for its model. */
+  readonly isWorking: boolean
+  /** Why the model doesn't answer, if it doesn't and is about to be asked again. */
+  readonly modelFailure?: string
+}
+
 const PROJECT_KEY = "vantelo.projectId"
+
+/** How long the engine may take to say what it does, in milliseconds. */
+const STATUS_PATIENCE = 10_000
 
 /** How long the engine may take to begin an event stream, in milliseconds. */
 const streamPatience = 60_000
@@ -140,15 +150,13 @@ export class TessaretSessionAdapter {
     return z.boolean().parse(data)
   }
 
-  /** Whether the engine works on the session at this moment, or waits for its model. */
-  async isWorking(sessionId: string, projectPath: string): Promise<boolean> {
-    return (await this.#statusOf(sessionId, projectPath)).type !== "idle"
-  }
-
-  /** Why the model doesn't answer, if it doesn't and is about to be asked again. */
-  async modelFailure(sessionId: string, projectPath: string): Promise<string | undefined> {
-    const status = await this.#statusOf(sessionId, projectPath)
-    return status.type === "retry" ? status.message : undefined
+  /** What the engine does with the session at this moment. */
+  async activityOf(sessionId: string, projectPath: string): Promise<SessionActivity> {
+    const client = this.#client(await requireProjectPath(projectPath))
+    const signal = AbortSignal.timeout(STATUS_PATIENCE)
+    const { data } = await client.session.status({}, { throwOnError: true, signal })
+    const status = data?.[sessionId] ?? { type: "idle" }
+    return { isWorking: status.type !== "idle", ...(status.type === "retry" && { modelFailure: status.message }) }
   }
 
   /**
@@ -184,12 +192,6 @@ export class TessaretSessionAdapter {
     const missing = [...allowed].filter((tool) => !available.includes(tool))
     if (missing.length > 0) throw new Error(`Required Vantelo tools are unavailable: ${missing.join(", ")}`)
     return Object.fromEntries(available.map((tool) => [tool, allowed.has(tool)]))
-  }
-
-  async #statusOf(sessionId: string, projectPath: string) {
-    const client = this.#client(await requireProjectPath(projectPath))
-    const { data } = await client.session.status({}, { throwOnError: true })
-    return data?.[sessionId] ?? { type: "idle" as const }
   }
 
   async #toolIds(directory: string): Promise<readonly string[]> {

@@ -1,4 +1,5 @@
 import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
+import { onceHeard } from "./onceHeard.ts"
 import { type AgentEventSubscription, TessaretSessionAdapter } from "./TessaretSessionAdapter.ts"
 
 export interface EngineConnection {
@@ -18,7 +19,7 @@ export interface AgentSessionObserver {
 /** The agent's sessions, as the workflows use them. */
 export type AgentSessionPort = Pick<
   TessaretSessionAdapter,
-  "create" | "validate" | "prompt" | "hasTools" | "abort" | "events" | "isWorking" | "modelFailure"
+  "create" | "validate" | "prompt" | "hasTools" | "abort" | "events" | "activityOf"
 >
 
 export interface AgentSessionPortOptions {
@@ -62,12 +63,12 @@ export const createAgentSessionPort = ({
 
   return {
     create: async (input) => {
-      const session = await (await adapter()).create(input)
+      const session = await onceHeard(async () => (await adapter()).create(input))
       tell("session-bound", ({ onSessionBound }) => onSessionBound(input.projectId, session.id))
       return session
     },
     validate: async (input) => {
-      const isValid = await (await adapter()).validate(input)
+      const isValid = await onceHeard(async () => (await adapter()).validate(input))
       if (isValid) tell("session-bound", ({ onSessionBound }) => onSessionBound(input.projectId, input.sessionId))
       return isValid
     },
@@ -75,7 +76,7 @@ export const createAgentSessionPort = ({
       tell("session-prompted", ({ onSessionPrompted }) => onSessionPrompted(sessionId))
       count(1)
       try {
-        await (await adapter()).prompt(sessionId, ...rest)
+        await onceHeard(async () => (await adapter()).prompt(sessionId, ...rest))
       } finally {
         count(-1)
       }
@@ -86,8 +87,7 @@ export const createAgentSessionPort = ({
       return wasAborted
     },
     hasTools: async (...input) => (await adapter()).hasTools(...input),
-    isWorking: async (...input) => (await adapter()).isWorking(...input),
-    modelFailure: async (...input) => (await adapter()).modelFailure(...input),
+    activityOf: async (...input) => (await adapter()).activityOf(...input),
     events: async (projectPath): Promise<AgentEventSubscription> => {
       const subscription = await (await adapter()).events(projectPath)
       return observer ? { events: observed(subscription.events), close: subscription.close } : subscription

@@ -10,6 +10,7 @@ import {
   type GenerationWatcherOptions,
   MOST_CHECKS,
   MOST_SILENT_CHECKS,
+  MOST_TURNS_SINCE_PAGE,
 } from "./GenerationWatcher.ts"
 import { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
 
@@ -22,7 +23,11 @@ it("leaves no connection to the engine open, however often it has to listen agai
     open.add(subscription)
     return subscription
   }
-  const answers = [() => Promise.reject(new Error("The engine starts")), async () => true, async () => false]
+  const answers = [
+    () => Promise.reject(new Error("The engine starts")),
+    async () => ({ isWorking: true }),
+    async () => ({ isWorking: false }),
+  ]
   const persistence = new SqliteWorkflowPersistence(storage.database)
   const watcher = new GenerationWatcher(
     {
@@ -30,8 +35,7 @@ it("leaves no connection to the engine open, however often it has to listen agai
       sessions: {
         abort: async () => true,
         events: async () => silence(),
-        isWorking: () => answers.shift()!(),
-        modelFailure: async () => undefined,
+        activityOf: () => answers.shift()!(),
       },
       loadProject: async () => findProject(storage.database, projectId)!,
       generatedPages: async () => [],
@@ -61,8 +65,7 @@ const watch = async (
   const working = {
     abort: async () => true,
     events: async () => subscription,
-    isWorking: async () => true,
-    modelFailure: async () => undefined,
+    activityOf: async () => ({ isWorking: true }),
   }
   const watcher = new GenerationWatcher(
     { workflowRuns, sessions: { ...working, ...sessions }, loadProject, generatedPages: async () => [] },
@@ -85,7 +88,8 @@ it("gives up on a model that has failed for minutes, and not on one that answers
     await new Promise(() => {})
   }
   const abort = vi.fn(async () => true)
-  const { watcher, check } = await watch(storage, { abort, modelFailure: async () => "Rate limit reached." }, events())
+  const activityOf = async () => ({ isWorking: true, modelFailure: "Rate limit reached." })
+  const { watcher, check } = await watch(storage, { abort, activityOf }, events())
   void watcher.follow()
   await check(MOST_CHECKS - 1)
   answer()
@@ -103,16 +107,51 @@ it("gives up on a model that says nothing at all, after longer", async () => {
   expect(await check(1)).toBe("MODEL_NETWORK_ERROR")
 })
 
+it("ends an agent that works for ever and brings no new page", async () => {
+  using storage = temporaryStorage()
+  let turns = 0
+  const events = async function* () {
+    for (;;) {
+      turns++
+      yield {
+        type: "tool.completed",
+        eventId: "e",
+        sessionId: "ses_1",
+        callId: "c",
+        tool: "vantelo_save_page",
+      } as const
+      yield { type: "turn.completed", eventId: "e", sessionId: "ses_1", finishReason: "tool-calls" } as const
+    }
+  }
+  const abort = vi.fn(async () => true)
+  const { watcher, check } = await watch(storage, { abort }, events())
+  await watcher.follow()
+  expect([turns, abort.mock.calls.length]).toEqual([MOST_TURNS_SINCE_PAGE, 1])
+  expect(await check(0)).toBe("SESSION_DISCONNECTED")
+})
+
 it("finds a session that has ended without a word", async () => {
   using storage = temporaryStorage()
-  const { check } = await watch(storage, { isWorking: async () => false })
+  const { check } = await watch(storage, { activityOf: async () => ({ isWorking: false }) })
   expect(await check(2)).toBeUndefined()
   expect(await check(1)).toBe("SESSION_DISCONNECTED")
 })
 
+it("counts an answer that comes late once, however many checks were due meanwhile", async () => {
+  using storage = temporaryStorage()
+  const { promise, resolve } = Promise.withResolvers<{ isWorking: boolean }>()
+  const activityOf = vi.fn(() => promise)
+  const { watcher, check } = await watch(storage, { activityOf })
+  const checks = [1, 2, 3, 4].map(() => watcher.check())
+  resolve({ isWorking: false })
+  await Promise.all(checks)
+  expect(activityOf).toHaveBeenCalledOnce()
+  expect(await check(1)).toBeUndefined()
+})
+
 it("tells that a session has ended although nothing can be stored", async () => {
   using storage = temporaryStorage()
-  const { watcher, check } = await watch(storage, { isWorking: async () => false })
+  const { watcher, check } = await watch(storage, { activityOf: async () => ({ isWorking: false }) })
   await check(2)
   storage.database.exec(
     "CREATE TRIGGER no_room BEFORE UPDATE ON workflow_steps BEGIN SELECT RAISE(FAIL, 'disk is full'); END",

@@ -28,7 +28,7 @@ export interface WatchedGeneration {
 
 export interface GenerationWatcherOptions {
   readonly workflowRuns: GenerationWorkflowRunAdapter
-  readonly sessions: Pick<AgentSessionPort, "abort" | "events" | "isWorking" | "modelFailure">
+  readonly sessions: Pick<AgentSessionPort, "abort" | "events" | "activityOf">
   readonly loadProject: (projectId: string) => Promise<ProjectSnapshot>
   /** The numbers of the pages that are saved. */
   readonly generatedPages: (projectId: string) => Promise<readonly number[]>
@@ -40,6 +40,12 @@ const reconnectAttempts = 10
 
 /** So often in a row a page may be refused. A model that hasn't mended it by then never will. */
 const MOST_REFUSALS = 10
+
+/**
+ * So often the model may be asked after its last new page: enough to correct the longest deck twice, page by page. One that
+ * does the same thing for ever would have its user pay for ever.
+ */
+export const MOST_TURNS_SINCE_PAGE = 60
 
 /**
  * The engine asks a model that fails again for ever, and its user wants to hear of it some time: after five minutes, of
@@ -72,6 +78,9 @@ export class GenerationWatcher {
   /** In a row, as many as found that the session rests. */
   #restingChecks = 0
   #refusals = 0
+  #isChecking = false
+  #mostPages = 0
+  #turnsSincePage = 0
 
   constructor(options: GenerationWatcherOptions, generation: WatchedGeneration, subscription: AgentEventSubscription) {
     this.#options = options
@@ -84,17 +93,27 @@ export class GenerationWatcher {
     this.#subscription.close()
   }
 
-  /** To be called every ten seconds, for what no event tells. Never fails. */
+  /**
+   * To be called every ten seconds, for what no event tells. Never fails. While the engine takes its time to answer, no
+   * other check begins: late answers that come together would count as many.
+   */
   async check(): Promise<void> {
-    await Promise.all([this.#checkSession(), this.#checkModel()]).catch(() => {
+    if (this.#isChecking) return
+    this.#isChecking = true
+    try {
+      const { sessionId, projectPath } = this.#generation
+      const { isWorking, modelFailure } = await this.#options.sessions.activityOf(sessionId, projectPath)
+      await this.#checkSession(isWorking)
+      await this.#checkModel(modelFailure)
+    } catch {
       // The next check tries again.
-    })
+    } finally {
+      this.#isChecking = false
+    }
   }
 
   /** An engine that can't write, on a full disk, drops its work without a word. */
-  async #checkSession(): Promise<void> {
-    const { sessionId, projectPath } = this.#generation
-    const isWorking = await this.#options.sessions.isWorking(sessionId, projectPath)
+  async #checkSession(isWorking: boolean): Promise<void> {
     this.#restingChecks = isWorking ? 0 : this.#restingChecks + 1
     if (this.#restingChecks < MOST_RESTING_CHECKS || this.#closed) return
     this.close()
@@ -102,9 +121,7 @@ export class GenerationWatcher {
   }
 
   /** Gives up on a model that has failed for too long. */
-  async #checkModel(): Promise<void> {
-    const { sessionId, projectPath } = this.#generation
-    const failure = await this.#options.sessions.modelFailure(sessionId, projectPath)
+  async #checkModel(failure: string | undefined): Promise<void> {
     const hasFailed = failure !== undefined || this.#checksSinceFailure > 0
     if (hasFailed) this.#checksSinceFailure++
     // While it answers it may still bring something.
@@ -146,7 +163,7 @@ export class GenerationWatcher {
       this.#subscription.close()
       try {
         this.#subscription = await sessions.events(projectPath)
-        if (!(await sessions.isWorking(sessionId, projectPath))) {
+        if (!(await sessions.activityOf(sessionId, projectPath)).isWorking) {
           await this.#rest()
           this.close()
         }
@@ -174,6 +191,10 @@ export class GenerationWatcher {
         if (isRetryablePageFailure(event) && ++this.#refusals < MOST_REFUSALS) return false
         await this.#stop(agentToolFailureCode(event.error), "Agent Tool failed")
         return true
+      case "turn.completed":
+        if (!(await this.#isInCircles())) return false
+        await this.#stop("SESSION_DISCONNECTED", "The agent went round in circles")
+        return true
       case "permission.requested":
         await this.#stop("REQUIRED_CONFIRMATION_MISSING", "Agent Session failed")
         return true
@@ -193,6 +214,13 @@ export class GenerationWatcher {
     const { completedToolCalls } = await this.#activity()
     const exported = tool === VANTELO_EXPORT_PPTX_TOOL && { exported: true }
     await this.#saveProgress({ completedToolCalls: completedToolCalls + 1, ...exported })
+  }
+
+  async #isInCircles(): Promise<boolean> {
+    const pages = (await this.#options.generatedPages(this.#generation.projectId)).length
+    this.#turnsSincePage = pages > this.#mostPages ? 0 : this.#turnsSincePage + 1
+    this.#mostPages = Math.max(this.#mostPages, pages)
+    return this.#turnsSincePage >= MOST_TURNS_SINCE_PAGE
   }
 
   /** Pages are counted where they are kept, since a page can be saved twice. */

@@ -8,8 +8,18 @@ import { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence
 import { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
 import { QuickGenerationWorkflowService } from "./QuickGenerationWorkflowService.ts"
 
+const exportFailure = {
+  failedState: "EXPORTING",
+  recoveryState: "EXPORTING",
+  task: "export-pptx",
+  command: "daz-urezid.svg-to-pptx",
+  exitCode: null,
+  message: "PPTX export failed",
+  occurredAt: new Date().toISOString(),
+} as const
+
 /** A project with three pages, and an engine that accepts everything and does nothing. */
-const open = async () => {
+const open = async (quickGeneration = async () => true) => {
   const deck = await openGeneratedDeck()
   const { database } = deck.storage
   const persistence = new SqliteWorkflowPersistence(database)
@@ -20,16 +30,17 @@ const open = async () => {
     validate: async () => true,
     prompt: async () => {},
     hasTools: async () => true,
-    isWorking: async () => true,
-    modelFailure: async () => undefined,
+    activityOf: async () => ({ isWorking: true }),
     events: async () => ({ events: new ReadableStream(), close: () => {} }),
     abort: async () => true,
   }
+  let isPolished = false
   const service = new QuickGenerationWorkflowService({
     persistence: recovery,
     sessions,
-    runtime: { quickGeneration: async () => true },
+    runtime: { quickGeneration },
     generatedPages: async () => [1, 2, 3],
+    isPolished: async () => isPolished,
     workflowRuns,
     id: randomUUID,
     schedule: () => ({ cancel: () => {} }),
@@ -54,9 +65,19 @@ const open = async () => {
     service,
     start,
     put,
+    polish: () => void (isPolished = true),
     [Symbol.dispose]: deck[Symbol.dispose],
   }
 }
+
+it("a project is shown before the engine has said whether it has the tools", async () => {
+  const answer = Promise.withResolvers<boolean>()
+  using test = await open(() => answer.promise)
+  const available = async () => (await test.service.load(test.id)).capabilities.start.available
+  expect(await available()).toBe(true)
+  answer.resolve(false)
+  await vi.waitFor(async () => expect(await available()).toBe(false))
+})
 
 it("a generation that is stopped during its check rests, and can be started again at once", async () => {
   using test = await open()
@@ -118,6 +139,20 @@ it.each(["failed", "was stopped"])(
     const { activity, workflow } = await test.service.load(test.id)
     expect(activity.state).toBe("completed")
     expect(workflow?.failure).toBeUndefined()
+  },
+)
+
+it.each<ProjectStatus>(["GENERATING", "READY_FOR_REVIEW", "FAILED"])(
+  "a deck that its user polishes is finished, and no agent draws it again, when it is %s",
+  async (status) => {
+    using test = await open()
+    await test.start()
+    await test.workflowRuns.fail(test.id, "SESSION_DISCONNECTED", "The application ended during the export")
+    test.put(status, status === "FAILED" ? { failure: exportFailure } : {})
+    test.polish()
+    const { activity, workflow, capabilities } = await test.service.load(test.id)
+    expect([activity.state, workflow, capabilities.start.available]).toEqual(["completed", undefined, false])
+    await expect(test.start()).rejects.toThrow("Project state cannot start generation")
   },
 )
 

@@ -9,6 +9,7 @@ import { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence
 import { VanteloWorkflowWorker } from "../workflow/VanteloWorkflowWorker.ts"
 import { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
 import { QuickGenerationWorkflowService } from "./QuickGenerationWorkflowService.ts"
+import { lacksOnlyItsCheck } from "./lacksOnlyItsCheck.ts"
 import { pageKeyOf } from "./standardRoute.ts"
 import { createWorkflowExecutions } from "./workflowExecutions.ts"
 
@@ -37,8 +38,7 @@ const open = async (generated: readonly number[]) => {
     create: async () => ({ id: "ses_1" }),
     validate: async () => true,
     hasTools: async () => true,
-    isWorking: async () => true,
-    modelFailure: async () => undefined,
+    activityOf: async () => ({ isWorking: true }),
     events: async () => ({ events: new ReadableStream(), close: () => {} }),
     abort: async () => true,
     prompt: async (_session: string, _path: string, text: string) => {
@@ -51,24 +51,27 @@ const open = async (generated: readonly number[]) => {
   const persistence = new SqliteWorkflowPersistence(database)
   const recovery = new LocalProjectRecoveryPersistence(database)
   const warnings: object[] = []
-  const worker = new VanteloWorkflowWorker({
-    persistence,
-    instanceId: () => "me",
-    log: (warning) => warnings.push(warning),
-    executions: createWorkflowExecutions({
-      recovery,
-      sessions,
-      workflows: persistence,
-      standardGeneration: reader,
-      quality: { load: async () => ({ project: project(), issues: [], run: { id: checks.at(-1) } }) as never },
-    }),
-  })
+  const workerOf = (owner: string) =>
+    new VanteloWorkflowWorker({
+      persistence,
+      instanceId: () => owner,
+      log: (warning) => warnings.push(warning),
+      executions: createWorkflowExecutions({
+        recovery,
+        sessions,
+        workflows: persistence,
+        standardGeneration: reader,
+        quality: { load: async () => ({ project: project(), issues: [], run: { id: checks.at(-1) } }) as never },
+      }),
+    })
+  const worker = workerOf("me")
   const service = new QuickGenerationWorkflowService({
     persistence: recovery,
     sessions,
     runtime: { quickGeneration: async () => true },
     standardGeneration: reader,
     generatedPages: async () => [...pages],
+    isPolished: async () => false,
     workflowRuns: new GenerationWorkflowRunAdapter({ persistence, owner: "me", id: randomUUID }),
     id: randomUUID,
     schedule: () => ({ cancel: () => {} }),
@@ -76,7 +79,7 @@ const open = async (generated: readonly number[]) => {
   const start = () => service.startStandard({ projectId: id, projectRevision: project().statusRevision })
   const status = async () => (await service.load(id)).workflow?.status
   return {
-    ...{ id, project, persistence, sessions, service, start, status, worker, asked, warnings },
+    ...{ id, project, persistence, sessions, service, start, status, worker, workerOf, asked, warnings },
     [Symbol.dispose]: storage[Symbol.dispose],
   }
 }
@@ -107,18 +110,39 @@ it.each([
   await test.worker.close()
 })
 
-it("a check that has failed is done again when its user wants it", async () => {
+it("a check that has failed is done again when its user wants it, and until then calibration can do it", async () => {
   using test = await open([1, 2, 3, 4, 5, 6, 7])
   await test.worker.start()
   await test.start()
   const prompt = vi.spyOn(test.sessions, "prompt").mockRejectedValueOnce(new Error("offline"))
+  const lacksItsCheck = async (pages = 8) =>
+    lacksOnlyItsCheck(test.project(), pages, await test.persistence.loadLatestRun(test.id))
+  expect(await lacksItsCheck()).toBe(false)
   await test.worker.reconcileOnce()
   await vi.waitFor(async () => expect(await test.status()).toBe("RETRYABLE_FAILED"), 20_000)
+  expect([await lacksItsCheck(), await lacksItsCheck(7)]).toEqual([true, false])
   expect(await test.start()).toMatchObject({ activity: { state: "running", attempt: 2 } })
+  expect(await lacksItsCheck()).toBe(false)
   await test.worker.reconcileOnce()
   await vi.waitFor(async () => expect(await test.status()).toBe("COMPLETED"), 20_000)
   expect(prompt).toHaveBeenCalledTimes(2)
   await test.worker.close()
+})
+
+it("a deck whose application died while it was checked is checked by the next one", async () => {
+  using test = await open([1, 2, 3, 4, 5, 6, 7])
+  await test.worker.start()
+  await test.start()
+  vi.spyOn(test.sessions, "prompt").mockReturnValueOnce(new Promise(() => {}))
+  await test.worker.reconcileOnce()
+  expect(await test.status()).toBe("RUNNING")
+
+  const next = new GenerationWorkflowRunAdapter({ persistence: test.persistence, owner: "next", id: randomUUID })
+  await next.releaseAbandoned(async () => test.project())
+  const worker = test.workerOf("next")
+  await worker.start()
+  await vi.waitFor(async () => expect(await test.status()).toBe("COMPLETED"), 20_000)
+  await Promise.all([worker.close(), test.worker.close()])
 })
 
 it("a check that can't be left to the worker, since the disk is full, doesn't look alive for ever", async () => {

@@ -62,8 +62,10 @@ export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): Wo
     const project = recreateSession ? await recreateSessionBinding(found, options, now()) : found
     if (!isBound(project)) throw new Error("Workflow Project has no active Session")
     const session = [project.sessionId, project.projectPath] as const
-    const isWorking = async () =>
-      (await sessions.isWorking(...session)) && (await sessions.modelFailure(...session)) === undefined
+    const isWorking = async () => {
+      const activity = await sessions.activityOf(...session)
+      return activity.isWorking && activity.modelFailure === undefined
+    }
     if (calibrationRoutes.has(state.run.routeId) && options.calibration) {
       return { close: () => {}, isWorking, completion: options.calibration(state.run, step, project) }
     }

@@ -45,6 +45,8 @@ export function GenerationStatus(props: GenerationStatusProps) {
     const { step } = activity()
     return step && (`agentActivity.generation.current.${step}` as const)
   }
+  /** A run that is stopped in its very last step leaves no paused project, but a deck without its file. */
+  const stopped = () => activity().state === "paused" || activity().state === "cancelled"
   const line = () => thinkingLine(props.thinking, props.t)
   return (
     <div class="generation" data-state={activity().state}>
@@ -118,7 +120,7 @@ export function GenerationStatus(props: GenerationStatusProps) {
           />
         </AgentActivityPanel>
       </Show>
-      <Show when={!workflow() && activity().state === "paused" && !settings()}>
+      <Show when={!workflow() && stopped() && !settings()}>
         <Told tone="neutral" title="quickGenerate.paused.title" text="quickGenerate.paused" t={props.t} />
       </Show>
       <Show when={!workflow() && activity().state === "failed"}>

@@ -101,20 +101,49 @@ it("tells after a few silent seconds that a run may stand elsewhere by now, unti
   const api = open("running")
   await see(t("agentActivity.generation.title"))
   const load = vi.mocked(api.vanteloWorkspaces.loadQuickGeneration)
+  const { promise, refuse } = later<never>()
   const pass = async (seconds: number) => {
     for (let second = 0; second < seconds; second++) {
       vi.advanceTimersByTime(1000)
       await settled()
     }
   }
-  load.mockRejectedValue(new Error("offline"))
-  await pass(2)
+  load.mockRejectedValue(new Error("offline")).mockReturnValueOnce(promise)
+  // The first answer alone takes as long to fail.
+  await pass(3)
+  refuse(new Error("offline"))
+  await settled()
+  await pass(1)
   expect(screen.queryByText(t("quickGenerate.outdated"))).toBeNull()
   await pass(1)
   await see(t("quickGenerate.outdated"))
   load.mockRestore()
   await pass(1)
   expect(screen.queryByText(t("quickGenerate.outdated"))).toBeNull()
+})
+
+it("shows what happens to its deck in another window", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval"] })
+  onTestFinished(() => void vi.useRealTimers())
+  const api = open()
+  await brief()
+  const quick = { ...exampleRuns().running.workspace, projectId: "project-00" }
+  vi.mocked(api.vanteloWorkspaces.loadQuickGeneration).mockResolvedValue({
+    schemaVersion: 1,
+    ok: true,
+    data: { quick },
+  })
+  vi.advanceTimersByTime(1000)
+  await see(t("agentActivity.generation.title"))
+
+  vi.mocked(api.vanteloWorkspaces.loadQuickGeneration).mockResolvedValue({
+    schemaVersion: 1,
+    ok: false,
+    error: { code: "PROJECT_NOT_FOUND" },
+  })
+  vi.advanceTimersByTime(1000)
+  await see(t("quickGenerate.deleted.title"))
+  expect(screen.queryByRole("button", { name: t("quickGenerate.stop") })).toBeNull()
 })
 
 it("tells when the agent has been silent for long, though the application lives", async () => {

@@ -1,4 +1,4 @@
-import { createEffect, createSignal, flush, onSettled, Show, untrack } from "solid-js"
+import { createEffect, createSignal, flush, Match, onSettled, Show, Switch, untrack } from "solid-js"
 import { QUICK_GENERATION_DEFAULT_PAGE_COUNT, type QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneration"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { EmptyState } from "../../session-ui/kit/EmptyState.tsx"
@@ -39,31 +39,42 @@ const MISSES_TO_TELL = 3
 
 /** A brief becomes a deck: written on the left, generated on the right. */
 export function QuickGeneratePage(props: QuickGeneratePageProps) {
+  /** In another window, while this one shows the project. */
+  const [deleted, setDeleted] = createSignal(false)
   const workspace = createLoader(
-    () => untrack(() => props.service.load(props.projectId)),
+    () =>
+      untrack(() => props.service.load(props.projectId)).catch((error: Error) => {
+        setDeleted(error.message === "PROJECT_NOT_FOUND")
+        throw error
+      }),
     () => props.projectId,
   )
   const wish = createLoader(readWish, () => props.projectId)
-  const running = () => {
-    const current = workspace.value()
-    return current !== undefined && isQuickGenerationActive(current)
-  }
   const [outdated, setOutdated] = createSignal(false)
   let misses = 0
+  let following = false
   const follow = async () => {
+    // An answer that takes long to fail is one miss, not many.
+    if (following) return
+    following = true
     await workspace.refresh()
+    following = false
     flush()
     misses = workspace.failed() ? misses + 1 : 0
     setOutdated(misses >= MISSES_TO_TELL)
   }
   onSettled(() => {
-    const timer = setInterval(() => untrack(running) && void follow(), REFRESH_MS)
+    // Also while nothing runs: a start can come from another window, and the engine may still be looking for its tools.
+    const timer = setInterval(() => void follow(), REFRESH_MS)
     return () => clearInterval(timer)
   })
   return (
     <div class="page quick" data-view={viewOf(workspace.value())}>
       <PageHead title={props.t("quickGenerate.title")} description={props.t("quickGenerate.subtitle")} />
-      <Show when={wish.value() && workspace.value()} fallback={<NotLoaded workspace={workspace} t={props.t} />}>
+      <Show
+        when={!deleted() && wish.value() && workspace.value()}
+        fallback={<NotLoaded workspace={workspace} deleted={deleted()} t={props.t} />}
+      >
         {(current) => (
           <GenerationForm
             {...props}
@@ -136,9 +147,12 @@ function GenerationForm(props: GenerationFormProps) {
       props.loader.accept(await call())
     } catch (error) {
       console.error(`quick generation ${name} failed`, error)
+      await props.loader.reload()
+      flush()
+      // Another window may have been faster.
+      if (running() === (name === "start")) return
       if (name === "start") props.thinking?.preview("failed")
       setActionError(true)
-      await props.loader.reload()
     }
   }
   const start = createAction("start", async () => {
@@ -230,18 +244,33 @@ function GenerationForm(props: GenerationFormProps) {
   )
 }
 
-function NotLoaded(props: { readonly workspace: Loader<QuickGenerationWorkspace>; readonly t: VanteloTranslator }) {
+interface NotLoadedProps {
+  readonly workspace: Loader<QuickGenerationWorkspace>
+  readonly deleted: boolean
+  readonly t: VanteloTranslator
+}
+
+function NotLoaded(props: NotLoadedProps) {
   return (
-    <Show when={props.workspace.failed()} fallback={<QuickGenerateSkeleton label={props.t("quickGenerate.loading")} />}>
-      <EmptyState
-        error
-        icon="warning"
-        title={props.t("quickGenerate.loadError.title")}
-        description={props.t("quickGenerate.loadError")}
-        action={props.t("quickGenerate.retry")}
-        onAction={() => void props.workspace.reload()}
-      />
-    </Show>
+    <Switch fallback={<QuickGenerateSkeleton label={props.t("quickGenerate.loading")} />}>
+      <Match when={props.deleted}>
+        <EmptyState
+          icon="folder"
+          title={props.t("quickGenerate.deleted.title")}
+          description={props.t("quickGenerate.deleted")}
+        />
+      </Match>
+      <Match when={props.workspace.failed()}>
+        <EmptyState
+          error
+          icon="warning"
+          title={props.t("quickGenerate.loadError.title")}
+          description={props.t("quickGenerate.loadError")}
+          action={props.t("quickGenerate.retry")}
+          onAction={() => void props.workspace.reload()}
+        />
+      </Match>
+    </Switch>
   )
 }
 

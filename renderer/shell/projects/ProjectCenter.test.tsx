@@ -1,5 +1,5 @@
 import { fireEvent, screen, waitFor } from "@solidjs/testing-library"
-import { beforeEach, expect, it, vi } from "vitest"
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest"
 import { exampleProject } from "../../testing/exampleProjects.ts"
 import { button, enter, later, openPage, press, see, settled, t } from "../../testing/openPage.tsx"
 import { ProjectCenter } from "./ProjectCenter.tsx"
@@ -52,6 +52,18 @@ it("tells what a project waits for", () => {
   expect(keysOf("CREATED")).toEqual(["Not started", "Go to project", "active"])
   expect(keysOf("WAITING_MANUAL_RESOURCE")).toEqual(["Waiting for you", "Continue", "waiting"])
   expect(keysOf("MAPPING_CONTENT")).toEqual(["In progress", "Go to project", "active"])
+})
+
+it("follows the decks that are being made, and leaves people where they are", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval"] })
+  onTestFinished(() => void vi.useRealTimers())
+  await open("all", { projects: [exampleProject({ name: "Tides", status: "GENERATING" })] })
+  const card = button(/^Tides/)
+  card.focus()
+  api.world.projects = [exampleProject({ name: "Tides", status: "COMPLETED" })]
+  vi.advanceTimersByTime(3000)
+  await see(t("shell.projects.status.completed"))
+  expect(document.activeElement).toBe(card)
 })
 
 it("opens one project, however often and wherever somebody clicks meanwhile", async () => {

@@ -1,4 +1,5 @@
 import { createMemo, createSignal, For, Match, Show, Switch } from "solid-js"
+import { pageLocale } from "../../pages/shared/times.ts"
 import { EmptyState } from "../../session-ui/kit/EmptyState.tsx"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
 import { createOpenMenu } from "./createOpenMenu.ts"
@@ -114,7 +115,7 @@ function ProjectCards(props: ProjectCardsProps) {
               <VanteloProjectCard
                 project={project()}
                 scope={props.list.scope()}
-                locale={props.locale ?? navigator.language}
+                locale={props.locale ?? pageLocale()}
                 t={props.t}
                 busy={props.list.running() !== undefined}
                 opening={props.list.isUnderWay("open", project().id)}

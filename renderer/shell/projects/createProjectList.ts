@@ -1,4 +1,4 @@
-import { createEffect, createMemo, createSignal, untrack } from "solid-js"
+import { createEffect, createMemo, createSignal, onSettled, untrack } from "solid-js"
 import type { VanteloProjectContext, VanteloProjectSummary } from "@vantelo/contracts/projectChannels"
 import type { VanteloProjects } from "../../bridge/VanteloBridge.ts"
 import { dataOf } from "../../pages/shared/answers.ts"
@@ -14,6 +14,9 @@ interface ProjectListOptions {
   readonly revision?: number
   readonly onOpen: (context: VanteloProjectContext) => void
 }
+
+/** People wait here for decks that are being made, and other windows change projects too. */
+const REFRESH_MS = 3000
 
 const failure = { schemaVersion: 1, ok: false, error: { code: "PROJECT_QUERY_FAILED" } } as const
 
@@ -38,6 +41,11 @@ export const createProjectList = (props: ProjectListOptions) => {
     const answer = list.value()
     // After a failure there is no list to keep on screen while the next try runs.
     return resolveVanteloProjectListState(answer?.ok === false && list.loading() ? undefined : answer)
+  })
+
+  onSettled(() => {
+    const timer = setInterval(() => void list.refresh(), REFRESH_MS)
+    return () => clearInterval(timer)
   })
 
   /** An action on one project, which tells whether it succeeded. */
