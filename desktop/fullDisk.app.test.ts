@@ -20,7 +20,7 @@ const isTold = (page: Page, text: string) =>
 const options = { skip: !canHaveSmallDisk(), timeout: 240_000 }
 
 test(
-  "a deck that is made, and words that are typed on it, wait until a full disk has room again",
+  "a deck that is made, words that are typed on it, and its export wait until a full disk has room again",
   options,
   async () => {
     using disk = smallDisk()
@@ -41,6 +41,11 @@ test(
     await press(page, "Try again")
     await press(page, "Review slides")
 
+    disk.fill()
+    await press(page, "Export PowerPoint file")
+    await told(page, "Free some space, then try again")
+    disk.free()
+
     await press(page, "Text")
     const words = page.getByRole("textbox", { name: "Text" })
     let text = ""
@@ -50,7 +55,7 @@ test(
       text = `Tides & moon ${attempt}`
       await words.fill(text)
     }
-    await told(page, "Save it again before you go on")
+    await told(page, "Free some space, then save it again")
     expect(await words.inputValue()).toBe(text)
     disk.free()
     await press(page, "Save again")

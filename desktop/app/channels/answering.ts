@@ -1,5 +1,6 @@
 import type { Channel, ChannelData, ChannelRequest, ChannelResponse } from "@vantelo/contracts/channel"
 import { VANTELO_DESKTOP_API_VERSION } from "@vantelo/contracts/envelope"
+import { isDiskFull } from "../../files/isDiskFull.ts"
 import type { HostWindow } from "../../host/Host.ts"
 import { VanteloProjectNotFoundError } from "../../lifecycle/project/ProjectErrors.ts"
 
@@ -30,8 +31,10 @@ const unreported: ReadonlySet<string | undefined> = new Set([
   "EXPORT_TASK_NOT_FOUND",
 ])
 
-export const projectFailureCode: FailureCode = (cause) =>
-  cause instanceof VanteloProjectNotFoundError ? "PROJECT_NOT_FOUND" : undefined
+export const projectFailureCode: FailureCode = (cause) => {
+  if (cause instanceof VanteloProjectNotFoundError) return "PROJECT_NOT_FOUND"
+  return isDiskFull(cause) ? "DISK_FULL" : undefined
+}
 
 const success = (data: unknown) => ({ schemaVersion: VANTELO_DESKTOP_API_VERSION, ok: true, data })
 const failure = (code: string | undefined) => ({

@@ -1,6 +1,8 @@
 import { randomUUID } from "node:crypto"
 import { type VanteloExportTask, vanteloExportTaskSchema } from "@vantelo/contracts/export"
+import { isDiskFull } from "../../files/isDiskFull.ts"
 import type { ReportFailure } from "../channels/answering.ts"
+import { DestinationBlocked } from "./DestinationBlocked.ts"
 import type { ExportRequest, ProjectExports } from "./ProjectExports.ts"
 
 interface Entry {
@@ -21,6 +23,12 @@ const cancelled = {
 const stepsBefore = { VALIDATING: 1, DELIVERING: 2 } as const
 
 const progress = (completedSteps: number) => ({ completedSteps, totalSteps: 3 }) as const
+
+/** What keeps a deck from its place, if its user can do something about it. */
+export const deliveryFailureCode = (cause: unknown) => {
+  if (cause instanceof DestinationBlocked) return "DESTINATION_BLOCKED"
+  return isDiskFull(cause) ? "DISK_FULL" : undefined
+}
 
 /** Exports in the background, one for each project. They live as long as the application, and any window can follow. */
 export class ExportTasks {
@@ -94,7 +102,11 @@ export class ExportTasks {
     } catch (cause) {
       if (signal.aborted || (cause as Error).name === "AbortError") return this.#change(entry, cancelled)
       this.#report("startExportPresentation", cause)
-      this.#change(entry, { ...finished, status: "FAILED", failure: { code: "WORKSPACE_COMMAND_FAILED" } })
+      this.#change(entry, {
+        ...finished,
+        status: "FAILED",
+        failure: { code: deliveryFailureCode(cause) ?? "WORKSPACE_COMMAND_FAILED" },
+      })
     }
   }
 

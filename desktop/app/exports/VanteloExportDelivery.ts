@@ -5,6 +5,7 @@ import type { ExportVersion } from "@vantelo/contracts/export"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { isInside, requireAbsolute, samePath } from "../../files/paths.ts"
 import type { Desktop } from "../../host/Host.ts"
+import { DestinationBlocked } from "./DestinationBlocked.ts"
 import { DeliveryFiles } from "./DeliveryFiles.ts"
 
 /** A copy that is in place and can still be taken back. Whichever comes first counts. */
@@ -73,7 +74,7 @@ export class VanteloExportDelivery {
       return this.#transaction(files)
     } catch (failure) {
       this.#active.delete(destination)
-      throw failure
+      throw DestinationBlocked.orElse(failure)
     }
   }
 

@@ -9,7 +9,7 @@ import {
   type ReportFailure,
 } from "../channels/answering.ts"
 import { nativeFillFailureCode } from "../workspaces/planFailures.ts"
-import { ExportTasks } from "./ExportTasks.ts"
+import { deliveryFailureCode, ExportTasks } from "./ExportTasks.ts"
 import type { ProjectExports } from "./ProjectExports.ts"
 
 const channels = { ...exportChannels, nativeFillSaveAs: nativeFillChannels.nativeFillSaveAs }
@@ -17,7 +17,9 @@ const channels = { ...exportChannels, nativeFillSaveAs: nativeFillChannels.nativ
 class ExportTaskNotFound extends Error {}
 
 const codeOf: FailureCode = (cause) =>
-  cause instanceof ExportTaskNotFound ? "EXPORT_TASK_NOT_FOUND" : projectFailureCode(cause)
+  cause instanceof ExportTaskNotFound
+    ? "EXPORT_TASK_NOT_FOUND"
+    : (deliveryFailureCode(cause) ?? projectFailureCode(cause))
 
 const found = <Task>(task: Task | undefined): { readonly task: Task } => {
   if (!task) throw new ExportTaskNotFound()

@@ -8,6 +8,7 @@ import { isInside, samePath } from "../../files/paths.ts"
 import { prepareReplacement, type Replacement } from "../../files/replaceFile.ts"
 import { sha256 } from "../../files/sha256.ts"
 import { isDigest } from "./recordRules.ts"
+import { DraftChanged } from "./SlideDraft.ts"
 
 /**
  * The only ways in which calibration reads and writes files of a project. `folder` is a project folder's path without
@@ -51,8 +52,11 @@ export const draftFile = (folder: string, slideId: string): string => {
   return join(calibrationDirectory(folder, "drafts"), `${slideId}.svg`)
 }
 
-export const readDraftFile = (folder: string, slideId: string, digest: string): string =>
-  readSvgWith(digest, draftFile(folder, slideId), "Calibration Draft content changed unexpectedly")
+export const readDraftFile = (folder: string, slideId: string, digest: string): string => {
+  const svg = readSvg(draftFile(folder, slideId))
+  if (sha256(svg) !== digest) throw new DraftChanged("Calibration Draft content changed unexpectedly")
+  return svg
+}
 
 export const pageFolder = (folder: string): string => realpathSync.native(join(folder, "svg_output"))
 

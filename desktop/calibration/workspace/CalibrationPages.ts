@@ -42,7 +42,6 @@ export class CalibrationPages {
     slides: readonly DeckSlide[],
     drafts: readonly DraftText[],
   ): readonly CalibrationSourcePage[] {
-    this.#previews.turnOver()
     this.#inspections.turnOver()
     this.#documents.turnOver()
     const pages = slides.map((slide) => {
@@ -54,7 +53,18 @@ export class CalibrationPages {
       void drawn.then(() => this.#drawSoon([pages[index + 1], pages[index - 1]]))
       return drawn
     }
-    return pages.map((page, index) => ({ ...page, drawLarge: () => drawLarge(index) }))
+    // Whoever only exports the deck asks for no pictures, and leaves those that there are.
+    let isShown = false
+    const shown = <Picture>(draw: () => Picture) => {
+      if (!isShown) this.#previews.turnOver()
+      isShown = true
+      return draw()
+    }
+    return pages.map((page, index) => ({
+      ...page,
+      draw: () => shown(page.draw),
+      drawLarge: () => shown(() => drawLarge(index)),
+    }))
   }
 
   #drawSoon(neighbours: readonly (CalibrationSourcePage | undefined)[]) {

@@ -5,6 +5,8 @@ import type { QualityCenterSnapshot } from "@vantelo/contracts/quality"
 import type { WorkflowRunWithSteps } from "@vantelo/contracts/workflowRun"
 import type { ExportHistoryService } from "../../lifecycle/export/ExportHistoryService.ts"
 import type { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
+import { generationRoutes } from "../../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
+import { lacksOnlyItsCheck } from "../../lifecycle/generation/lacksOnlyItsCheck.ts"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
 import type { QualityCenterService } from "../../lifecycle/quality/QualityCenterService.ts"
 import { isUnderWay } from "../proposals/ProposalRuns.ts"
@@ -221,11 +223,18 @@ export class CalibrationReader {
     }
   }
 
+  async #isDrawn(project: ProjectSnapshot, deck: readonly DeckSlide[]): Promise<boolean> {
+    const latest = await this.#options.workflows.loadLatestRun(project.id, generationRoutes)
+    return lacksOnlyItsCheck(project, deck.length, latest)
+  }
+
   async #currentVersion(project: ProjectSnapshot, deck: readonly DeckSlide[]): Promise<CalibrationVersion> {
     const { versions, versionService } = this.#options
     const current = await versions.loadCurrentVersion(project.id)
     if (current) return current
-    if (stillMade.has(project.status)) throw new Error("Calibration Project is still being generated")
+    if (stillMade.has(project.status) && !(await this.#isDrawn(project, deck))) {
+      throw new Error("Calibration Project is still being generated")
+    }
     const pages = deck.map(({ slide, loaded }) => ({
       slideId: slide.id,
       pageIndex: slide.pageIndex,

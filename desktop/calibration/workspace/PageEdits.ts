@@ -10,6 +10,7 @@ import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts
 import type { CommandOf } from "./CalibrationSource.ts"
 import type { CalibrationVersionService } from "./CalibrationVersionService.ts"
 import type { EditHistories } from "./EditHistories.ts"
+import { pastedText } from "./pastedText.ts"
 
 export interface PageEditOptions {
   readonly projects: ProjectFinder
@@ -107,6 +108,8 @@ export class PageEdits {
     }
     const images = await this.#resolveImages(project.id, command.change)
     const { svg } = transformer.apply(before, [toSvgCommand(command.change)], images)
+    // Nobody wants to undo that the lowest element was to go lower.
+    if (svg === before && svg === visible) return
     // First the history: an edit that can't be stored now can be stored later.
     histories.record(project.id, command.pageId, visible, svg)
     await this.#saveDraft(context, svg)
@@ -202,7 +205,7 @@ const toSvgCommand = (change: CalibrationElementChange): SvgEditCommand => {
   const { elementId } = change
   switch (change.kind) {
     case "TEXT":
-      return { type: "set-text", elementId, value: change.value }
+      return { type: "set-text", elementId, value: pastedText(change.value) }
     case "MOVE":
       return { type: "move", elementId, dx: change.dx, dy: change.dy }
     case "RESIZE":

@@ -173,13 +173,18 @@ it.each([undefined, "draft"])("adds to an edit that couldn't be stored, on a pag
   expect(test.shown()).toBe(draft ?? "one")
 })
 
+const rows = SqliteCalibrationPersistence.prototype
+const files = LocalCalibrationContentStore.prototype
+
 it.each([
-  ["saveDraft", "APPLY_ELEMENT_CHANGE", ["shape", "newer"]],
-  ["checkpoint", "CHECKPOINT_DRAFT", ["shape", "by hand"]],
-  ["deleteDraft", "UNDO_DRAFT", ["by hand"]],
+  ["saveDraft", rows, "APPLY_ELEMENT_CHANGE", ["shape", "newer"]],
+  ["readDraft", files, "CHECKPOINT_DRAFT", ["shape", "by hand"]],
+  ["checkpointDraft", files, "CHECKPOINT_DRAFT", ["shape", "by hand"]],
+  ["checkpoint", rows, "CHECKPOINT_DRAFT", ["shape", "by hand"]],
+  ["deleteDraft", rows, "UNDO_DRAFT", ["by hand"]],
 ] as const)(
   "loses no change when the agent's process saves the page just before %s",
-  async (method, type, expected) => {
+  async (method, store, type, expected) => {
     using test = await open()
     await test.write("by hand")
     const { projectPath, storage } = test.deck
@@ -189,12 +194,9 @@ it.each([
     const { pageId: slideId, ...version } = test.on(0)
     const { baseDigest = "" } = test.workspace().draft
     const svg = page("by hand").replace(`width="0"`, `width="5"`)
-    const store = SqliteCalibrationPersistence.prototype as Record<
-      typeof method,
-      (...input: never[]) => Promise<unknown>
-    >
-    const original = store[method]
-    using _ = vi.spyOn(store, method).mockImplementationOnce(async function (this: unknown, ...input) {
+    const methods = store as unknown as Record<typeof method, (...input: never[]) => Promise<unknown>>
+    const original = methods[method]
+    using _ = vi.spyOn(methods, method).mockImplementationOnce(async function (this: unknown, ...input) {
       await agent.saveDraft({ ...version, projectPath, slideId, baseDigest, svg })
       return original.apply(this, input)
     })
@@ -204,6 +206,23 @@ it.each([
     expect(elements.map((element) => (element.kind === "text" ? element.text : element.kind))).toEqual(expected)
   },
 )
+
+it("keeps no step to undo for a change that did nothing", async () => {
+  using test = await open()
+  await test.change({ kind: "LAYER", elementId: "title", position: "FORWARD" })
+  await test.write("one")
+  expect(test.workspace().draft).toEqual({ status: "CLEAN", canUndo: false, canRedo: false })
+  await test.write("new")
+  await test.write("new")
+  await test.step("UNDO_DRAFT")
+  expect(test.shown()).toBe("one")
+})
+
+it("takes words as other programs copy them", async () => {
+  using test = await open()
+  await test.write("One\vTwo\u2028\u0007\uD83DThree \u{1F30A}\r\nFour")
+  expect(test.shown()).toBe("One\nTwo\nThree \u{1F30A}\nFour")
+})
 
 it("makes a version at the second try when the first one broke off", async () => {
   using test = await open()

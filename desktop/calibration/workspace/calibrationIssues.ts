@@ -21,6 +21,7 @@ const scopes: Readonly<Record<string, string>> = {
   contrast: "contrast",
   "svg-structure": "structure",
   manifest: "manifest",
+  "text-bounds": "textBounds",
 }
 
 const messages: readonly (readonly [pattern: RegExp, name: string])[] = [

@@ -4,7 +4,8 @@ import { fillText } from "../../localisation/fillText.ts"
 import { translateRecordKey, type TranslationKey } from "../../localisation/VanteloTranslator.ts"
 import { IconButton } from "../../session-ui/kit/IconButton.tsx"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
-import { isPendingProposal } from "./calibrationTexts.ts"
+import { pageLocale } from "../shared/times.ts"
+import { exportObstacle, isPendingProposal } from "./calibrationTexts.ts"
 import type { CalibrationView } from "./CalibrationView.ts"
 
 interface CalibrationHistoryPanelProps extends CalibrationView {
@@ -14,17 +15,15 @@ interface CalibrationHistoryPanelProps extends CalibrationView {
 /** The way out of the page, and the way back to earlier versions. */
 export function CalibrationHistoryPanel(props: CalibrationHistoryPanelProps) {
   const unavailable = () => props.disabled || props.calibration.historyBusy()
-  const exported = () => props.workspace.readiness.state === "EXPORTED"
+  const exported = () => props.calibration.readiness() === "EXPORTED"
   // The check would refuse the same slides again. It looks anew once something has changed.
-  const refused = () => {
-    const { readiness, draft } = props.workspace
-    return readiness.blockers.includes("BLOCKING_ISSUES_PRESENT") && draft.status === "CLEAN"
-  }
+  const refused = () =>
+    props.workspace.readiness.blockers.includes("BLOCKING_ISSUES_PRESENT") && props.calibration.saveState() === "clean"
   return (
     <section class="panel__section history">
       <h2>{props.t("calibration.history.title")}</h2>
-      <Show when={props.calibration.historyFailed()}>
-        <Notice tone="danger">{props.t("calibration.history.actionFailed")}</Notice>
+      <Show when={props.calibration.historyFailure()}>
+        {(failure) => <Notice tone="danger">{props.t(`calibration.history.${failure()}`)}</Notice>}
       </Show>
       <button
         type="button"
@@ -49,7 +48,7 @@ export function CalibrationHistoryPanel(props: CalibrationHistoryPanelProps) {
   )
 }
 
-const dateAndTime = (time: string) => new Date(time).toLocaleString()
+const dateAndTime = (time: string) => new Date(time).toLocaleString(pageLocale())
 
 function Timeline(props: CalibrationHistoryPanelProps) {
   const earlierVersion = (entry: (typeof props.workspace.timeline)[number]) =>
@@ -123,10 +122,10 @@ function ExportVersions(props: CalibrationHistoryPanelProps) {
 const tones = { SAVED: "success", FAILED: "danger" } as const
 
 /** While it runs, its phase says more than its status. */
-const stageKey = ({ status, phase }: VanteloExportTask): TranslationKey =>
-  status === "RUNNING" && phase !== "FINISHED"
-    ? `calibration.export.task.${phase}`
-    : `calibration.export.task.${status === "RUNNING" ? "SAVED" : status}`
+const stageKey = ({ status, phase, failure }: VanteloExportTask): TranslationKey => {
+  if (status === "RUNNING") return `calibration.export.task.${phase === "FINISHED" ? "SAVED" : phase}`
+  return `calibration.export.task.${exportObstacle(failure?.code) ?? status}`
+}
 
 function ExportProgress(props: CalibrationView & { readonly task: VanteloExportTask }) {
   return (

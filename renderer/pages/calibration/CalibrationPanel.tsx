@@ -17,6 +17,14 @@ interface CalibrationPanelProps extends CalibrationView {
 export function CalibrationPanel(props: CalibrationPanelProps) {
   const disabled = () => props.calibration.busy() || props.calibration.saveState() === "unsafe"
   const element = () => props.calibration.selectedElement()
+  const missingEditor = () => {
+    // While the page turns nobody knows yet, and most pages can be edited.
+    if (props.calibration.turning()) return "calibration.selectElement"
+    const { pages, focus } = props.workspace
+    const directEdit = pages.find(({ id }) => id === focus.pageId)?.capabilities.directEdit
+    const isPlain = directEdit?.available === false && directEdit.reason === "NO_EDITABLE_ELEMENTS"
+    return isPlain ? "calibration.nothingEditable" : "calibration.noDirectEdit"
+  }
   return (
     <aside class="panel" aria-label={props.t("calibration.panel")}>
       <div class="panel__scroll">
@@ -26,13 +34,7 @@ export function CalibrationPanel(props: CalibrationPanelProps) {
       </div>
       <section class={["panel__section panel__adjust", { panel__line: !element() }]}>
         <h2>{props.t("calibration.quickAdjust")}</h2>
-        <Show
-          when={props.workspace.editing}
-          // While the page turns nobody knows yet, and most pages can be edited.
-          fallback={
-            <p>{props.t(props.calibration.turning() ? "calibration.selectElement" : "calibration.noDirectEdit")}</p>
-          }
-        >
+        <Show when={props.workspace.editing} fallback={<p>{props.t(missingEditor())}</p>}>
           {(editing) => (
             <Show when={element()} fallback={<p>{props.t("calibration.selectElement")}</p>}>
               {(selected) => (
@@ -68,9 +70,19 @@ const tones: Readonly<Record<QueueItem["kind"], string>> = {
 const activeCalibrationQueue = ({ queue }: DeliveryCalibrationWorkspace): QueueItem | undefined =>
   queue.toSorted((one, other) => one.priority - other.priority)[0]
 
+/** Instead of an export that has to wait. */
+const unsaved = {
+  kind: "REVIEW_CONFIRM",
+  title: "calibration.queue.review.title",
+  recommendedAction: "calibration.save.unsafeDetail",
+} as const
+
 function ReviewQueue(props: CalibrationView) {
   let section!: HTMLElement
-  const item = () => activeCalibrationQueue(props.workspace)
+  const item = () => {
+    const next = activeCalibrationQueue(props.workspace)
+    return next?.kind === "EXPORT" && props.calibration.saveState() === "unsafe" ? { ...next, ...unsaved } : next
+  }
   /** What the check has found is on one slide, which may not be the one in view. */
   const titleOf = ({ kind, pageId, title }: QueueItem) => {
     const status = translateRecordKey(props.t, title)

@@ -23,7 +23,7 @@ const saveTexts = {
 
 /** What the deck is, whether it can go out, and the tools for the slide. */
 export function CalibrationToolbar(props: CalibrationToolbarProps) {
-  const readiness = () => props.workspace.readiness.state
+  const readiness = () => props.calibration.readiness()
   const saveState = () => props.calibration.saveState()
   return (
     <header class="calibration__bar">

@@ -149,6 +149,66 @@ it("locks nothing when the last words can't be stored after the page is gone", a
   expect(onUnsafeChange.mock.lastCall).toEqual([false])
 })
 
+it("goes on from the version that another window has made meanwhile", async () => {
+  const api = open()
+  await selectTitle()
+  await type("New")
+  const { loadCalibration, executeCalibration } = api.vanteloWorkspaces
+  const known = (await loadCalibration({ projectId: "project-00" })) as {
+    data: { workspace: { calibrationVersion: { id: string } } }
+  }
+  const newer = structuredClone(known)
+  newer.data.workspace.calibrationVersion.id = "0190a6e2-7c1b-7def-8abc-0123456789ab"
+  vi.mocked(loadCalibration).mockResolvedValueOnce(newer as never)
+  vi.mocked(executeCalibration).mockRejectedValueOnce(new Error("WORKSPACE_COMMAND_FAILED"))
+  await wait(400)
+  await see(t("calibration.save.saved"))
+  const versions = vi
+    .mocked(executeCalibration)
+    .mock.calls.map(([{ command }]) => "calibrationVersionId" in command && command.calibrationVersionId)
+  expect(versions).toEqual([known, newer].map(({ data }) => data.workspace.calibrationVersion.id))
+})
+
+it("calls no deck saved or exported before the last key is, and none ready that can't be saved", async () => {
+  const api = open("delivered")
+  await selectTitle()
+  await see(t("calibration.readiness.EXPORTED"))
+  await type("New")
+  await see(t("calibration.save.saving"))
+  await see(t("calibration.readiness.READY"))
+  expect(button(t("calibration.export.action")).disabled).toBe(false)
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  vi.mocked(api.vanteloWorkspaces.executeCalibration).mockRejectedValueOnce(new Error("lost"))
+  await wait(400)
+  await see(t("calibration.save.unsafeState"))
+  await see(t("calibration.readiness.NOT_READY"))
+  await see(t("calibration.queue.review.title"))
+  expect(button(t("calibration.export.action")).disabled).toBe(true)
+})
+
+it("tells the times of the history in the language of the page", async () => {
+  document.documentElement.lang = "zh-CN"
+  open()
+  await see(t("calibration.history.title"))
+  expect(document.querySelector("time")?.textContent).toMatch(/^2026\/10\/1\d /)
+  document.documentElement.lang = ""
+})
+
+it("says that the disk is full when that keeps the deck from being exported", async () => {
+  const api = open()
+  await see(t("calibration.export.action"))
+  const full = { schemaVersion: 1, ok: false, error: { code: "DISK_FULL" } } as const
+  vi.mocked(api.vanteloWorkspaces.startCalibrationTask).mockResolvedValue(full)
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  await press(t("calibration.export.action"))
+  await see(t("calibration.history.DISK_FULL"))
+
+  await selectTitle()
+  vi.mocked(api.vanteloWorkspaces.executeCalibration).mockResolvedValueOnce(full)
+  await press(t("calibration.layer.forward"))
+  await see(new RegExp(t("calibration.save.diskFull").slice(-60)))
+})
+
 it("warns when a change may be lost, stays on the page, and saves again", async () => {
   const api = open()
   await selectTitle()
@@ -215,6 +275,22 @@ it("checks, confirms and exports once, whatever is clicked meanwhile", async () 
   const asked = vi.mocked(api.vanteloWorkspaces.startCalibrationTask).mock.calls
   expect(asked.map(([{ task }]) => task.type)).toEqual(["RUN_QUALITY_CHECK"])
   await see(t("calibration.task.running"))
+})
+
+it("exports the deck as it is by now, also after an export that failed", async () => {
+  const api = open()
+  await see(t("calibration.export.action"))
+  const { loadCalibration, startExportPresentation } = api.vanteloWorkspaces
+  const now = structuredClone(await loadCalibration({ projectId: "project-00" }))
+  if (!now.ok) throw new Error(now.error.code)
+  const { workspace } = now.data
+  workspace.project.revision = 99
+  workspace.evidence = [{ id: "final", category: "FINAL_QUALITY", current: true, result: "PASSED" } as never]
+  workspace.confirmation = { evidenceId: "final" } as never
+  vi.mocked(loadCalibration).mockResolvedValue(now)
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  await press(t("calibration.export.action"))
+  expect(vi.mocked(startExportPresentation).mock.calls).toMatchObject([[{ projectRevision: 99 }]])
 })
 
 it("tells after a long silence that the agent is only slow", async () => {
@@ -288,14 +364,21 @@ it("keeps the words of a request that the agent couldn't do, for another try", a
 it("keeps the words of a request until its proposal is accepted", async () => {
   const { loadCalibration } = open("proposalReady").vanteloWorkspaces
   const ready = await loadCalibration({ projectId: "project-00" })
+  const accepted = structuredClone(ready)
+  if (accepted.ok) accepted.data.workspace.proposal!.status = "ACCEPTED"
   const api = open()
   await see(t("calibration.export.action"))
   const instruction = () => screen.getByLabelText<HTMLTextAreaElement>(t("calibration.ai.instruction"))
   fireEvent.input(instruction(), { target: { value: "Say the result first" } })
   await settled()
-  vi.mocked(api.vanteloWorkspaces.startCalibrationTask).mockResolvedValue({ ok: true, data: {} } as never)
-  vi.mocked(api.vanteloWorkspaces.loadCalibration).mockResolvedValueOnce(ready)
-  await press(t("calibration.ai.start"))
+  const ask = async (answer: typeof ready) => {
+    vi.mocked(api.vanteloWorkspaces.startCalibrationTask).mockImplementationOnce(async () => {
+      vi.mocked(api.vanteloWorkspaces.loadCalibration).mockResolvedValueOnce(answer)
+      return { ok: true, data: {} } as never
+    })
+    await press(t("calibration.ai.start"))
+  }
+  await ask(ready)
   await see(t("calibration.proposal.accept"))
   vi.spyOn(console, "error").mockImplementation(() => {})
   vi.mocked(api.vanteloWorkspaces.executeCalibration).mockRejectedValueOnce(new Error("conflict"))
@@ -303,6 +386,9 @@ it("keeps the words of a request until its proposal is accepted", async () => {
   await see(t("calibration.action.failed"))
   await press(t("calibration.proposal.reject"))
   expect(instruction().value).toBe("Say the result first")
+  // As small changes are, without asking.
+  await ask(accepted)
+  expect(instruction().value).toBe("")
 })
 
 it("asks for the pictures again that the first answer hadn't waited for", async () => {

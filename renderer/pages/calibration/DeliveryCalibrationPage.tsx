@@ -123,15 +123,16 @@ function CalibrationLayout(props: CalibrationLayoutProps) {
 }
 
 function CalibrationNotices(props: CalibrationView & { readonly unsafe: boolean }) {
+  const advice = () => {
+    if (props.calibration.refusal() === "DISK_FULL") return "diskFull"
+    return props.calibration.retryFailed() ? "failedAgain" : "unsafeDetail"
+  }
   return (
     <div class="calibration__notices">
       <Show when={props.unsafe}>
         <Notice tone="danger">
           <p>
-            <strong>{props.t("calibration.save.unsafe")}</strong>{" "}
-            {props.t(
-              props.calibration.retryFailed() ? "calibration.save.failedAgain" : "calibration.save.unsafeDetail",
-            )}
+            <strong>{props.t("calibration.save.unsafe")}</strong> {props.t(`calibration.save.${advice()}`)}
           </p>
           <button type="button" class="button" onClick={() => void props.calibration.history("RETRY_DRAFT_SAVE")}>
             {props.t("calibration.save.retry")}

@@ -9,6 +9,12 @@ const pending: ReadonlySet<CalibrationProposal["status"]> = new Set(["RUNNING", 
 export const isPendingProposal = (proposal: CalibrationProposal | undefined): boolean =>
   proposal !== undefined && pending.has(proposal.status)
 
+const obstacles = ["DISK_FULL", "DESTINATION_BLOCKED"] as const
+
+/** What kept a file from its place, if the user can do something about it. */
+export const exportObstacle = (code: string | undefined): (typeof obstacles)[number] | undefined =>
+  obstacles.find((known) => known === code)
+
 /** Whether the agent couldn't do what it was asked for: the user may ask again. */
 export const isGivenUp = ({ proposal, activity }: DeliveryCalibrationWorkspace): boolean =>
   proposal?.status === "CANCELLED" && activity?.status === "FAILED"

@@ -1,12 +1,12 @@
 import { createSignal, onSettled } from "solid-js"
-import type { DeliveryCalibrationWorkspace } from "@vantelo/contracts/calibration"
+import type { DeliveryCalibrationWorkspace, DeliveryReadiness } from "@vantelo/contracts/calibration"
 import type { EditableSvgElement } from "@vantelo/contracts/slideEditing"
 import { createActions } from "../shared/createActions.ts"
 import type { DeliveryCalibrationUiService } from "../shared/deliveryCalibrationUiService.ts"
-import { isGivenUp } from "./calibrationTexts.ts"
+import { exportObstacle, isGivenUp } from "./calibrationTexts.ts"
 import { calibrationProposalTask, type ProposalScope } from "./calibrationProposalTask.ts"
 import { createCalibrationExportTaskController } from "./createCalibrationExportTaskController.ts"
-import { createCalibrationRecord } from "./createCalibrationRecord.ts"
+import { createCalibrationRecord, type SaveState } from "./createCalibrationRecord.ts"
 import { createDirectEdits } from "./createDirectEdits.ts"
 
 export interface CalibrationOptions {
@@ -44,11 +44,22 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   const [scope, setScope] = createSignal<ProposalScope>("PAGE")
   const [actionFailed, setActionFailed] = createSignal(false)
   const [retryFailed, setRetryFailed] = createSignal(false)
-  const [historyFailed, setHistoryFailed] = createSignal(false)
+  const [historyFailure, setHistoryFailure] = createSignal<"actionFailed" | ReturnType<typeof exportObstacle>>()
   let activityTimer: ReturnType<typeof setTimeout> | undefined
 
   const selectedElement = () => edits.elements().find(({ id }) => id === selection())
   const canRemove = ({ kind }: EditableSvgElement) => !(preserveText && kind === "text")
+  /** What was typed just now isn't stored, although nothing has been sent yet. */
+  const saveState = (): SaveState => {
+    const state = record.saveState()
+    return state !== "unsafe" && edits.unconfirmed() ? "saving" : state
+  }
+  /** Whether the deck can go out as the canvas shows it. */
+  const readiness = (): DeliveryReadiness["state"] => {
+    const state = record.workspace()?.readiness.state
+    if (!state || saveState() === "unsafe") return "NOT_READY"
+    return state === "EXPORTED" && edits.unconfirmed() ? "READY" : state
+  }
   const working = () => task() !== undefined || exports.busy()
   const busy = () => working() || record.workspace()?.activity?.status === "RUNNING"
 
@@ -68,7 +79,10 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     clearTimeout(activityTimer)
     try {
       const workspace = await record.refresh()
-      if (workspace?.activity?.status === "RUNNING") followActivity()
+      if (workspace?.activity?.status === "RUNNING") return followActivity()
+      // A small change is accepted without asking.
+      const { status, instruction: done } = workspace?.proposal ?? {}
+      if (status === "ACCEPTED" && done === instruction().trim()) setInstruction("")
     } catch (error) {
       fail("reload")(error)
     }
@@ -95,6 +109,8 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     if (record.isUnsafe()) return
     setActionFailed(false)
     select(undefined)
+    // A version of the page would end what can be undone on it.
+    if (pageId === record.current()?.focus.pageId) return
     if ((await record.turnTo(pageId, edits.checkpoint)) === "failed") setActionFailed(true)
   }
   const history = async (type: HistoryCommand) => {
@@ -109,14 +125,22 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     if (result === "done") edits.confirm(pageId)
   }
 
+  /** The deck with everything that was changed here, and since by other windows or an export that failed. */
+  const storedDeck = async () => {
+    await edits.checkpoint()
+    if (record.isUnsafe()) throw new Error(record.refusal())
+    const workspace = await record.refresh()
+    if (!workspace) throw new Error("The deck was never loaded")
+    return { workspace, ids: { projectId, calibrationVersionId: workspace.calibrationVersion.id } }
+  }
+
   const startProposal = createTask("proposal", async () => {
     const wanted = [instruction(), scope(), selectedElement()?.id] as const
-    await edits.checkpoint()
-    const workspace = record.current()
-    const request = workspace && !record.isUnsafe() && calibrationProposalTask(workspace, ...wanted)
-    if (!request) return
     setActionFailed(false)
     try {
+      const { workspace } = await storedDeck()
+      const request = calibrationProposalTask(workspace, ...wanted)
+      if (!request) return
       await service.start(request)
       await pollActivity()
     } catch (error) {
@@ -135,19 +159,12 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     if (type === "ACCEPT_PROPOSAL" && result === "done") setInstruction("")
   }
 
-  /** The evidence for the current version: an older one is checked anew. */
-  const checkedWorkspace = async (version: { readonly projectId: string; readonly calibrationVersionId: string }) => {
-    const workspace = record.current()
-    if (workspace && finalEvidence(workspace)) return workspace
-    await service.start({ type: "RUN_QUALITY_CHECK", ...version, scope: { kind: "FINAL" } })
-    return record.refresh()
-  }
   const exportCurrent = async () => {
-    await edits.checkpoint()
-    const version = record.current()?.calibrationVersion.id
-    if (version === undefined || record.isUnsafe()) throw new Error("The deck isn't stored")
-    const ids = { projectId, calibrationVersionId: version }
-    const workspace = await checkedWorkspace(ids)
+    const { workspace: stored, ids } = await storedDeck()
+    const isChecked = finalEvidence(stored) !== undefined
+    // Evidence for an earlier version says nothing about this one.
+    if (!isChecked) await service.start({ type: "RUN_QUALITY_CHECK", ...ids, scope: { kind: "FINAL" } })
+    const workspace = isChecked ? stored : await record.refresh()
     const evidence = workspace && finalEvidence(workspace)
     if (!evidence) throw new Error("The deck has no check")
     // What has to be mended stands first in the queue.
@@ -161,12 +178,12 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
 
   /** The panel's own actions, one at a time. They tell there when they fail. */
   const guarded = createHistoryAction("history", async (action: () => Promise<unknown>) => {
-    setHistoryFailed(false)
+    setHistoryFailure(undefined)
     try {
       await action()
     } catch (error) {
       console.error("calibration history action failed", error)
-      setHistoryFailed(true)
+      setHistoryFailure(exportObstacle((error as Error).message) ?? "actionFailed")
     }
   })
   const exportDeck = createTask("export", () =>
@@ -177,10 +194,7 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   )
   const restore = (restoreVersionId: string) =>
     guarded(async () => {
-      await edits.checkpoint()
-      const version = record.current()?.calibrationVersion.id
-      if (version === undefined || record.isUnsafe()) throw new Error("The deck isn't stored")
-      const ids = { projectId, calibrationVersionId: version }
+      const { ids } = await storedDeck()
       record.accept(await service.execute({ type: "RESTORE_VERSION", ...ids, restoreVersionId }))
     })
 
@@ -202,6 +216,8 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
 
   return {
     ...record,
+    saveState,
+    readiness,
     elements: edits.elements,
     change: edits.change,
     release: edits.release,
@@ -225,13 +241,14 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     startProposal,
     resolveProposal,
     exportTask: exports.task,
-    cancelExport: () => exports.cancel().catch(() => void setHistoryFailed(true)),
+    cancelExport: () => exports.cancel().catch(() => void setHistoryFailure("actionFailed")),
     exportDeck,
     restore,
     exportVersion: (action: ExportVersionAction, exportId: string) =>
       guarded(() => service[action](projectId, exportId)),
     historyBusy: () => historyAction() !== undefined,
-    historyFailed,
+    /** Why the panel's last action came to nothing. */
+    historyFailure,
   }
 }
 

@@ -40,7 +40,7 @@ export const createCalibrationExportTaskController = (
       show(next)
     }
     if (current?.status === "SAVED" || current?.status === "CANCELLED") return current.status
-    throw new Error("The export failed")
+    throw new Error(current?.failure?.code ?? "The export failed")
   }
   const track = (begin: Promise<VanteloExportTask | undefined>) => {
     const run = async () => {

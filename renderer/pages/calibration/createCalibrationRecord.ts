@@ -21,6 +21,8 @@ export interface CalibrationRecord {
   readonly failed: Accessor<boolean>
   readonly saveState: Accessor<SaveState>
   readonly isUnsafe: () => boolean
+  /** The code with which the application refused the last change that it was to store. */
+  readonly refusal: Accessor<string | undefined>
   readonly load: () => Promise<void>
   /** Rejects when the deck can't be read; then everything stays as it was. */
   readonly refresh: () => Promise<DeliveryCalibrationWorkspace | undefined>
@@ -60,6 +62,7 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
   const [page, setPage] = createSignal<string>()
   const [failed, setFailed] = createSignal(false)
   const [saveState, setSaveState] = createSignal<SaveState>("clean")
+  const [refusal, setRefusal] = createSignal<string>()
   const workspace = createMemo(() => {
     const latest = answer()
     return latest && onPage(latest, page())
@@ -109,7 +112,14 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
   }
   /** The first answers about a deck and about a page don't wait for pictures, which another one brings. */
   const completePictures = () => ask().catch((error: unknown) => console.error("calibration pictures failed", error))
-  const send = async (make: CommandMaker, tracked: boolean): Promise<CommandResult> => {
+  /** Another window may have made a version since the page last heard of the deck. */
+  const hasNewVersion = async ({ calibrationVersion: { id } }: DeliveryCalibrationWorkspace) => {
+    const next = await service.load(projectId).catch(() => undefined)
+    if (!next || next.calibrationVersion.id === id) return false
+    accept(next)
+    return true
+  }
+  const send = async (make: CommandMaker, tracked: boolean, isSecondTry = false): Promise<CommandResult> => {
     const latest = current()
     const command = latest && make(latest)
     if (!command) return undefined
@@ -124,8 +134,12 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
       if (tracked) save(next.draft.status === "CLEAN" ? "clean" : "saved")
       return "done"
     } catch (error) {
+      if (!isSecondTry && (await hasNewVersion(latest))) return send(make, tracked, true)
       console.error("calibration command failed", command.type, error)
-      if (tracked) save("unsafe")
+      if (tracked) {
+        setRefusal((error as Error).message)
+        save("unsafe")
+      }
       return "failed"
     }
   }
@@ -151,6 +165,7 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
     failed,
     saveState,
     isUnsafe: () => state === "unsafe",
+    refusal,
     accept,
     refresh,
     async load() {

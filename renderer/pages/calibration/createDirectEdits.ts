@@ -42,6 +42,8 @@ interface Edit {
 export interface DirectEdits {
   /** What can be edited on the focused page, with every change that the user has made by now. */
   readonly elements: Accessor<readonly EditableSvgElement[]>
+  /** Whether there are changes that the application hasn't stored yet. */
+  readonly unconfirmed: Accessor<boolean>
   /** A held change waits for its release. */
   readonly change: (change: CalibrationElementChange, held?: boolean) => void
   readonly release: () => void
@@ -123,6 +125,7 @@ export const createDirectEdits = (record: CalibrationRecord): DirectEdits => {
   })
   return {
     elements,
+    unconfirmed: () => unconfirmed().length > 0,
     change: wait,
     release: () => pending && flushAfter(pauses[pending.change.kind] ?? 0),
     flush,

@@ -1,7 +1,11 @@
 import { afterEach, expect, test, vi } from "vitest"
-import { formatMoment } from "./times.ts"
+import { formatMoment, pageLocale } from "./times.ts"
 
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  document.documentElement.lang = ""
+})
 
 test.each([
   ["2026-11-17T08:05:00", "08:05"],
@@ -10,4 +14,15 @@ test.each([
 ])("a moment says as much of its day as today doesn't: %s", (moment, text) => {
   vi.useFakeTimers({ now: new Date("2026-11-17T14:32:00") })
   expect(formatMoment(moment, "en-GB")).toBe(text)
+})
+
+test.each([
+  ["en", ["de-DE", "en-GB", "en-US"], "en-GB"],
+  ["zh-CN", ["en-US", "en"], "zh-CN"],
+  ["", ["fr-FR"], "fr-FR"],
+])("times on a page in %j, for somebody who reads %j, are told in %s", (lang, languages, locale) => {
+  document.documentElement.lang = lang
+  vi.spyOn(navigator, "languages", "get").mockReturnValue(languages)
+  vi.spyOn(navigator, "language", "get").mockReturnValue(languages[0]!)
+  expect(pageLocale()).toBe(locale)
 })

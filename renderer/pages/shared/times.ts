@@ -20,5 +20,13 @@ export const formatMoment = (moment: string, locale: string): string => {
   return new Intl.DateTimeFormat(locale, formatOf()).format(date)
 }
 
+const languageOf = (tag: string) => tag.split("-")[0]
+
+/** Times speak the language of the texts around them, in the user's own form of it: British ones begin with the day. */
+export const pageLocale = (): string => {
+  const { lang } = document.documentElement
+  return navigator.languages.find((tag) => languageOf(tag) === languageOf(lang)) ?? (lang || navigator.language)
+}
+
 /** When something happened in a run: one that broke off yesterday says so. */
-export const formatWorkflowTime = (time: string): string => formatMoment(time, navigator.language)
+export const formatWorkflowTime = (time: string): string => formatMoment(time, pageLocale())
