@@ -20,3 +20,10 @@ const merge = (earlier: Readonly<Record<string, unknown>>, later: Readonly<Recor
  */
 export const deepMerge = <A extends object>(earlier: A, later: object): A =>
   merge(earlier as Readonly<Record<string, unknown>>, later as Readonly<Record<string, unknown>>) as A
+
+/** Records and lists are new at every depth. */
+export const deepCopy = <A>(value: A): A => {
+  if (Array.isArray(value)) return value.map(deepCopy) as A
+  if (!isPlainRecord(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, deepCopy(member)])) as A
+}

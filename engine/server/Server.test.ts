@@ -66,14 +66,19 @@ it("a client that reads too slowly learns that it missed something, and others d
   expect((await slow.next()).value).toMatchObject({ payload: { type: "server.connected" } })
   const { stream: quick } = await client.global.event({}, { maxAttempts: 1 })
   await quick.next()
+  /** Passes over others, such as a sign of life on a busy machine. */
+  const nextOf = async (stream: typeof slow, type: string) => {
+    for (;;) {
+      const { payload } = (await stream.next()).value as GlobalEvent
+      if (payload.type === type) return payload
+    }
+  }
   const text = "x".repeat(1_000_000)
   for (let count = 0; count < 60; count++) {
     GlobalBus.emit("event", { payload: { type: "test.text", properties: { text, count } } })
-    expect((await quick.next()).value).toMatchObject({ payload: { properties: { count } } })
+    expect(await nextOf(quick, "test.text")).toMatchObject({ properties: { count } })
   }
-  let next = await slow.next()
-  while ((next.value as GlobalEvent).payload.type === "test.text") next = await slow.next()
-  expect(next.value).toMatchObject({ payload: { type: "server.connected" } })
+  await nextOf(slow, "server.connected")
 })
 
 it("a server that stops ends its event streams at once", async () => {

@@ -3,6 +3,7 @@
  * engine has to know stands in the environment.
  */
 import { parentPort } from "../../host/parentPort.ts"
+import { collectAtRest } from "../../process/collectAtRest.ts"
 import { ENGINE_USERNAME } from "./basicAuthorization.ts"
 import { PAGE_ORIGIN } from "./createSidecarEnv.ts"
 import type { EngineServer, Listener } from "./EngineServer.ts"
@@ -31,6 +32,7 @@ const start = async ({ hostname, port, password, userDataPath }: StartCommand) =
     const cors = [process.env[PAGE_ORIGIN] ?? "qz://renderer"]
     listener = await server.listen({ hostname, port, username: ENGINE_USERNAME, password, cors })
     report({ type: "ready" })
+    collectAtRest()
   } catch (error) {
     leave({ type: "error", error: serializeError(error) }, 1)
   }

@@ -185,6 +185,16 @@ describe("plugins", () => {
   )
 })
 
+live("what somebody changes in a model stays in that directory", () =>
+  Effect.gen(function* () {
+    const machine: Machine = { catalogue, env: { A_KEY: "k" } }
+    const [one, other] = [yield* providerMachine(machine), yield* providerMachine(machine)]
+    const getModel = Provider.use.getModel("a", "m1")
+    Object.assign((yield* one.run(getModel)).headers, { authorization: "secret" })
+    assert.deepStrictEqual((yield* other.run(getModel)).headers, {})
+  }),
+)
+
 live("a catalogue that can't be loaded, or holds nonsense, leaves what is configured", () =>
   Effect.gen(function* () {
     const config = { provider: { d: { models: { m: {} } } } }

@@ -14,6 +14,7 @@ import type { CataluxDocument } from "../catalog/CataluxDocument.ts"
 import { catalogOf } from "../catalog/fromCatalux.ts"
 import type { Install } from "../client/loadPackage.ts"
 import { firstOf, type Surroundings } from "../loader/Loader.ts"
+import { deepCopy } from "../deepMerge.ts"
 import { own } from "../own.ts"
 import { askForLogins, askForModels } from "./askPlugins.ts"
 import { orElseLog } from "../orElseLog.ts"
@@ -63,7 +64,8 @@ const offered = ({ available }: RegistryDraft, { config }: Surroundings, enableE
       .filter(([id]) => isProviderAllowed(config, id))
       .map(([id, provider]) => {
         const models = offeredModels(provider, { configured: own(config.provider, id), enableExperimentalModels })
-        return [id, { ...provider, models }] as const
+        // Plugins are handed these records, and could change what all directories share.
+        return [id, deepCopy({ ...provider, models })] as const
       })
       .filter(([, { models }]) => Object.keys(models).length > 0),
   )
@@ -72,6 +74,20 @@ const offered = ({ available }: RegistryDraft, { config }: Surroundings, enableE
 const readCatalogue = Effect.suspend(() => Catalux.use.get()).pipe(
   orElseLog<CataluxDocument>("the model catalogue can't be loaded", {}, {}),
 )
+
+const convert = (document: CataluxDocument) => {
+  const catalog = catalogOf(document)
+  return { catalog, known: new Map([...catalog].map(([id, provider]) => [id, withCompleteModels(provider)])) }
+}
+
+const converted = new WeakMap<CataluxDocument, ReturnType<typeof convert>>()
+
+/** All directories share its records, of which there are thousands. */
+const convertOnce = (document: CataluxDocument) => {
+  const present = converted.get(document) ?? convert(document)
+  converted.set(document, present)
+  return present
+}
 
 export const buildRegistry = Effect.fn("Provider.state")(function* (instance: InstanceContext, install: Install) {
   const config = yield* Config.use.get()
@@ -84,8 +100,8 @@ export const buildRegistry = Effect.fn("Provider.state")(function* (instance: In
     directory: instance.directory,
     install,
   }
-  const catalog = catalogOf(document)
-  const draft = draftOf(new Map([...catalog].map(([id, provider]) => [id, withCompleteModels(provider)])))
+  const { catalog, known } = convertOnce(document)
+  const draft = draftOf(known)
 
   const brought = yield* askForModels(draft, surroundings)
   addConfigured(draft, config, document)
