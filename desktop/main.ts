@@ -1,19 +1,20 @@
 /**
  * The application's start, step by step. What shows the windows takes longest, so it starts before everything else has
- * even loaded; the engine is next.
+ * even loaded; the engine comes last, for it is needed last.
  */
+import { setImmediate } from "node:timers/promises"
 import { startupMetrics } from "./app/startupMetrics.ts"
 import { beforeQuitting, registerApplicationEvents } from "./app/applicationEvents.ts"
 import { createEngine, type Engine } from "./app/engineServer.ts"
 import { nameTestFolders } from "./app/onboardingTestRoot.ts"
 import { openApplication, type OpenedApplication } from "./app/openApplication.ts"
 import type { EnginePreparation } from "./app/prepareEngine.ts"
+import { collectAtRest } from "./process/collectAtRest.ts"
 import { preferAppEnv } from "./shell/environment/preferAppEnv.ts"
 import { startNetLog } from "./shell/logs/networkLog.ts"
 import type { Logger } from "./shell/logs/runLog.ts"
 import { trustSystemCertificates, useSystemProxy } from "./shell/sidecar/networkAccess.ts"
 import { freePort } from "./shell/system/freePort.ts"
-import { qz2Background } from "./shell/theme/qz2Theme.ts"
 import { registerRendererProtocol } from "./shell/windows/pages/rendererProtocol.ts"
 
 /** Opens Vantelo. `build` brings up to date what it runs on, while its browser starts. */
@@ -30,14 +31,15 @@ export const openVantelo = async (build: () => Promise<void> = async () => {}): 
 
 const start = async (opened: OpenedApplication, build: () => Promise<void>) => {
   const { host, logger } = opened
-  const ready = host.app.start({ title: "Vantelo", backgroundColors: qz2Background })
+  const ready = host.app.start({ showsWindow: true })
   registerApplicationEvents(host)
-  const sparePort = await freePort()
+  // The browser's process begins now, before this one is busy with the rest.
+  await setImmediate()
   const built = build()
   const prepared = prepare(opened, built)
   const engine = createEngine({
     logger,
-    sparePort,
+    freePort,
     environment: async () => (await prepared).environment(),
     onStarted: async () => (await prepared).modelSettings.markRuntimeSynced(),
     // A product that could not open has said so.
@@ -48,7 +50,6 @@ const start = async (opened: OpenedApplication, build: () => Promise<void>) => {
     // One that could not open has nothing to close, and has said so.
     await (await product.catch(() => undefined))?.close()
   })
-  const engineStarted = engine.start().then(() => startupMetrics.mark("server-ready"))
   const product = openProduct(logger, engine, prepared)
   // Whoever needs it hears if something fails.
   for (const loading of [ready, built, prepared, product]) loading.catch(() => {})
@@ -58,16 +59,19 @@ const start = async (opened: OpenedApplication, build: () => Promise<void>) => {
   await built
   const windows = import("./app/openMainWindows.ts").then(({ openMainWindows }) => openMainWindows())
   windows.catch(() => {})
+  const { start: startWork } = await product
+  answering.resolve()
+  // It takes a tenth of a second. The browser takes longer, and until it is there nobody waits for this process.
+  trustSystemCertificates(logger)
   await ready
   startupMetrics.mark("main-ready")
   void startNetLog().catch((error: unknown) => logger.warn("failed to start net log", { error }))
-  const { start: startWork } = await product
-  answering.resolve()
   await windows
 
-  // From here on nobody waits for the first page.
-  trustSystemCertificates(logger)
-  await engineStarted
+  // Until here the first page has needed the whole machine.
+  collectAtRest()
+  await engine.start()
+  startupMetrics.mark("server-ready")
   if (isQuitting()) return
   void startWork().catch((error: unknown) => logger.warn("Vantelo workflow startup reconcile failed", { error }))
 }

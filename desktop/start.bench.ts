@@ -19,7 +19,7 @@ export const benchmarks: Benchmark[] = [
   {
     name: "from the start of Vantelo to the first frame of its window",
     yardstick: "the bare browser showing a blank page",
-    limit: 2.5,
+    limit: 2,
     async measure() {
       const folder = mkdtempSync(join(tmpdir(), "start-bench-"))
       try {

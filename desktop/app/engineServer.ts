@@ -22,8 +22,8 @@ const password = randomUUID()
 
 export interface EngineOptions {
   readonly logger: Logger
-  /** Taken if the environment names no port. */
-  readonly sparePort: number
+  /** Finds a port, if the environment names none. */
+  readonly freePort: () => Promise<number>
   /** What the engine finds in its environment. Each start asks anew, and waits. */
   readonly environment: () => Promise<Readonly<Record<string, string>>>
   readonly onEvent: (event: SupervisorEvent) => void
@@ -47,9 +47,9 @@ export interface Engine {
 /** What no exported log may hold. */
 export const engineSecrets: readonly string[] = [password]
 
-export const createEngine = ({ logger, sparePort, environment, onEvent, onStarted }: EngineOptions): Engine => {
-  const port = portIn(process.env["TESSARET_PORT"]) ?? sparePort
-  const server = { url: `http://${hostname}:${port}`, username: ENGINE_USERNAME, password }
+export const createEngine = ({ logger, freePort, environment, onEvent, onStarted }: EngineOptions): Engine => {
+  let port = 0
+  const server = () => ({ url: `http://${hostname}:${port}`, username: ENGINE_USERNAME, password })
   const firstStart = Promise.withResolvers<ServerReadyData>()
   let connection = firstStart.promise
   // Whoever asks later hears of the failure then.
@@ -66,6 +66,19 @@ export const createEngine = ({ logger, sparePort, environment, onEvent, onStarte
     return running.start()
   }
 
+  /** Another process may take a port after it was found free. */
+  const launchFirst = async (attempts = 3): Promise<SidecarInstance["health"]> => {
+    const fixed = portIn(process.env["TESSARET_PORT"])
+    port = fixed ?? (await freePort())
+    logger.log("spawning sidecar", { url: server().url })
+    try {
+      return await launch()
+    } catch (error) {
+      if (fixed !== undefined || attempts === 1 || !isPortTaken(error)) throw error
+      return launchFirst(attempts - 1)
+    }
+  }
+
   const stop = async () => {
     const stopped = running
     running = undefined
@@ -79,25 +92,26 @@ export const createEngine = ({ logger, sparePort, environment, onEvent, onStarte
 
   const start = async () => {
     try {
-      logger.log("spawning sidecar", { url: server.url })
-      const health = await launch()
-      firstStart.resolve(server)
+      const health = await launchFirst()
+      firstStart.resolve(server())
       await healthy(health).catch((error: unknown) => report("sidecar health check failed", error))
       onStarted()
     } catch (error) {
       firstStart.reject(error)
       report("failed to start sidecar", error)
+    } finally {
+      started.resolve()
     }
   }
-  let started = Promise.resolve()
+  const started = Promise.withResolvers<void>()
 
   return {
     connection: () => connection,
     stop,
-    start: () => (started = start()),
+    start,
     async restart() {
       // Whoever waits for the first start would hear that it has failed.
-      await started
+      await started.promise
       logger.log("restarting local sidecar to apply the model configuration")
       await stop()
       let failure: unknown
@@ -106,9 +120,9 @@ export const createEngine = ({ logger, sparePort, environment, onEvent, onStarte
         const health = await launch()
         try {
           await healthy(health)
-          connection = Promise.resolve(server)
+          connection = Promise.resolve(server())
           onStarted()
-          return server
+          return await connection
         } catch (error) {
           failure = error
           await stop()
@@ -143,6 +157,8 @@ const spawnEngine = (
     signal,
   })
 }
+
+const isPortTaken = (error: unknown) => error instanceof Error && error.message.includes("EADDRINUSE")
 
 const healthy = (health: SidecarInstance["health"]) => Promise.race([health.wait, tooLate()])
 

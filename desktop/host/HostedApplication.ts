@@ -1,6 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises"
 import { Emitter } from "./Emitter.ts"
-import type { Application, ApplicationEvents, FirstWindowLook, RestartOptions } from "./port/Application.ts"
+import type { Application, ApplicationEvents, RestartOptions, StartOptions } from "./port/Application.ts"
 import type { PageGone } from "./port/HostWindow.ts"
 import { registerScheme } from "./system/registerScheme.ts"
 import { SingleInstance } from "./system/SingleInstance.ts"
@@ -9,7 +9,7 @@ import { watchWakeUp } from "./system/watchWakeUp.ts"
 
 /** What shows the application's windows. */
 export interface Shell {
-  start(first?: FirstWindowLook): Promise<void>
+  start(options?: StartOptions): Promise<void>
   /** Whether all pages would let themselves be closed now. */
   letsGo(): Promise<boolean>
   stop(): Promise<void>
@@ -56,8 +56,8 @@ export class HostedApplication extends Emitter<ApplicationEvents> implements App
     return !this.#isSecond
   }
 
-  start(first?: FirstWindowLook): Promise<void> {
-    this.#started ??= this.#begin(first)
+  start(options?: StartOptions): Promise<void> {
+    this.#started ??= this.#begin(options)
     return this.#started
   }
 
@@ -81,13 +81,13 @@ export class HostedApplication extends Emitter<ApplicationEvents> implements App
     this.emit("windows-lost", details)
   }
 
-  #begin(first: FirstWindowLook | undefined): Promise<void> {
+  #begin(options: StartOptions | undefined): Promise<void> {
     watchWakeUp(() => this.emit("resume"))
     process.on("SIGHUP", () => {
       this.emit("session-end")
       this.quit()
     })
-    return this.#shell.start(first)
+    return this.#shell.start(options)
   }
 
   async #quit(): Promise<void> {

@@ -2,7 +2,7 @@ import { setTimeout as pause } from "node:timers/promises"
 import { hasNoRoom } from "../../files/hasNoRoom.ts"
 import type { PagePermission } from "../Host.ts"
 import type { Shell } from "../HostedApplication.ts"
-import type { FirstWindowLook } from "../port/Application.ts"
+import type { StartOptions } from "../port/Application.ts"
 import type { PageGone } from "../port/HostWindow.ts"
 import { Browser, type BrowserExit, type BrowserOptions } from "./Browser.ts"
 import { ChannelRegistry } from "./ChannelRegistry.ts"
@@ -63,8 +63,8 @@ export class ChromiumShell implements Shell {
     return this.#running
   }
 
-  async start(first?: FirstWindowLook): Promise<void> {
-    this.#running ??= this.#run(first)
+  async start(options: StartOptions = {}): Promise<void> {
+    this.#running ??= this.#run(options)
     const { companion } = await this.#running
     if (this.#browser) await this.#expect(this.#browser, companion.started())
   }
@@ -89,8 +89,9 @@ export class ChromiumShell implements Shell {
     return name ? { [name.toLowerCase()]: version } : {}
   }
 
-  async #run(look?: FirstWindowLook): Promise<RunningBrowser> {
-    const first = look && (await FirstWindow.prepare(look))
+  async #run({ showsWindow = false }: StartOptions = {}): Promise<RunningBrowser> {
+    const name = this.#options.windowClass.toLowerCase().replaceAll(/[^a-z\d]+/g, "-")
+    const first = showsWindow ? new FirstWindow(await this.pages.silentAddress(name)) : undefined
     const browser = new Browser({ ...this.#options, first })
     this.#browser = browser
     const { devTools } = browser
@@ -98,7 +99,6 @@ export class ChromiumShell implements Shell {
     // Nothing waits for this: it can take longer than all the rest, and no page is there yet.
     const permissions = this.#options.permissions.map((name) => permissionNames[name])
     void quietly(devTools.browser.send("Browser.grantPermissions", { origin: pageOrigin, permissions }))
-    const companion = new Companion(devTools, targets)
     const [{ product }] = await this.#expect(
       browser,
       Promise.all([
@@ -108,6 +108,7 @@ export class ChromiumShell implements Shell {
       ]),
     )
     this.#product = product
+    const companion = new Companion(devTools, targets, first?.shown() ?? Promise.resolve())
     const running = { devTools, targets, companion, first }
     this.windows.follow(running)
     void browser.exited.then((exit) => this.#ended(exit))

@@ -68,8 +68,10 @@ export class ChromiumWindows implements Windows, AskingWindows {
     await window.page.prepare(bridge)
     window.setBackgroundColor(backgroundColor)
     // It nearly always is where it belongs, and its page doesn't wait for the rest.
-    if (first) void quietly(window.frame.settle(bounds, state))
-    else {
+    if (first) {
+      window.once("loaded", () => running.first?.pageLoaded())
+      void quietly(window.frame.settle(bounds, state))
+    } else {
       await quietly(window.frame.refresh())
       if (state !== "normal") await window.setState(state)
     }

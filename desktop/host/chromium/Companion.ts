@@ -48,12 +48,12 @@ export class Companion extends Emitter<CompanionEvents> {
   readonly #crashed = new Set<string>()
   #worker: Promise<DevToolsSession>
 
-  /** Starts it. What is asked of it meanwhile waits. */
-  constructor(devTools: DevTools, targets: Targets) {
+  /** What is asked of it before it has started waits. */
+  constructor(devTools: DevTools, targets: Targets, start: Promise<unknown>) {
     super()
     this.#devTools = devTools
     this.#targets = targets
-    this.#worker = this.#startWorker()
+    this.#worker = start.then(() => this.#startWorker())
     // Whoever needs it hears of that.
     this.#worker.catch(() => {})
   }

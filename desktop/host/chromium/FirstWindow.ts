@@ -1,10 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises"
-import type { FirstWindowLook } from "../port/Application.ts"
 import type { Bounds } from "../port/HostWindow.ts"
 import type { Frame } from "./Companion.ts"
 import { type DevTools, type DevToolsSession, quietly } from "./DevTools.ts"
-import { escapeHtml } from "./DialogWindows.ts"
-import { LoopbackServer } from "./LoopbackServer.ts"
 import type { Targets } from "./Targets.ts"
 
 export interface OpenedWindow {
@@ -17,38 +14,36 @@ type Size = Pick<Bounds, "width" | "height">
 /** It is there as soon as the browser answers. One that opens none gets another window in its place. */
 const patience = 1_000
 
+/** A page that takes longer to load isn't waited for. */
+const pagePatience = 2_000
+
 /**
  * The empty window that the browser opens while it starts, long before it could open another one. Who asks first for a
- * window gets this one.
+ * window gets this one. It waits for an address that never answers: a page would have a process of its own, and the
+ * application's would have to start the next.
  */
 export class FirstWindow {
+  /** Also the name under which the browser remembers the window's place. */
   readonly address: string
-  readonly #server: LoopbackServer
+  readonly #page = Promise.withResolvers<void>()
   #taken = false
 
-  private constructor(address: string, server: LoopbackServer) {
+  constructor(address: string) {
     this.address = address
-    this.#server = server
-  }
-
-  /**
-   * The address is the window's title until its page is there, and the name under which the browser remembers its
-   * place. Everything below "localhost" leads to this machine.
-   */
-  static async prepare({ title, backgroundColors: { light, dark } }: FirstWindowLook): Promise<FirstWindow> {
-    const style = `html{background:${light}}@media(prefers-color-scheme:dark){html{background:${dark}}}`
-    const page = `<!doctype html><title>${escapeHtml(title)}</title><style>${style}</style>`
-    const server = new LoopbackServer((_request, response) => {
-      response.writeHead(200, { "content-type": "text/html; charset=utf-8" }).end(page)
-    })
-    const { port } = new URL(await server.address())
-    const name = title.toLowerCase().replaceAll(/[^a-z\d]+/g, "-")
-    return new FirstWindow(`http://${name}.localhost:${port}/`, server)
   }
 
   get launchArguments(): readonly string[] {
     // Or the browser would end with this window, while the application may still have something to say.
     return [`--app=${this.address}`, "--keep-alive-for-test"]
+  }
+
+  /** Resolves when its page is there. Whatever the browser does before would delay it. */
+  async shown(): Promise<void> {
+    await Promise.race([this.#page.promise, pause(pagePatience, undefined, { ref: false })])
+  }
+
+  pageLoaded(): void {
+    this.#page.resolve()
   }
 
   /** Undefined if somebody has it already, or the browser did not open it. */
@@ -57,7 +52,6 @@ export class FirstWindow {
     this.#taken = true
     const opened = targets.find(({ url }) => url === this.address)
     const target = await Promise.race([opened, pause(patience, undefined, { ref: false })])
-    this.#server.close()
     return target && { targetId: target.targetId, frame: sizedFrame(browser, target.targetId, size) }
   }
 }

@@ -34,6 +34,14 @@ export class PageServer implements Pages {
 
   serve(handler: Handler): void {
     this.#handler = handler
+    // Node loads its web classes with the first of them, which takes longer than a page does.
+    new Request(pageOrigin)
+  }
+
+  /** An address on which nothing ever answers. It begins with this name, and everything below "localhost" leads here. */
+  async silentAddress(name: string): Promise<string> {
+    const { port } = new URL(await this.#server.address())
+    return `http://${name}.localhost:${port}/`
   }
 
   /** Takes over the requests to the pages' address, and those for other pages. */
@@ -62,6 +70,7 @@ export class PageServer implements Pages {
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (isSilent(request)) return
     try {
       if (request.headers[secretHeader] !== this.#secret) response.writeHead(403).end()
       else await this.#servePage(request, response)
@@ -80,6 +89,8 @@ export class PageServer implements Pages {
     else response.end()
   }
 }
+
+const isSilent = ({ headers: { host = "" } }: IncomingMessage) => host.split(":")[0]?.endsWith(".localhost") === true
 
 const pageRequest = ({ url, method, headers }: IncomingMessage): Request => {
   const own = Object.entries(headers).filter(([name]) => name !== secretHeader)

@@ -9,11 +9,8 @@ export interface Application extends Events<ApplicationEvents> {
    * arguments as `second-instance`, and all that is left to do is `quit()`.
    */
   requestSingleInstanceLock(): boolean
-  /**
-   * Starts whatever shows windows. Resolves when all of it is ready; calling it again awaits the same start. A first
-   * window can be there from the beginning, empty. The first `windows.open` then gives it its page.
-   */
-  start(first?: FirstWindowLook): Promise<void>
+  /** Starts whatever shows windows. Resolves when all of it is ready; calling it again awaits the same start. */
+  start(options?: StartOptions): Promise<void>
   /**
    * Ends the application. Pages with unsaved work get a few seconds to save it, `before-quit` may hold the end back,
    * then all windows close and the process exits.
@@ -27,10 +24,9 @@ export interface Application extends Events<ApplicationEvents> {
   readonly versions: Readonly<Record<string, string>>
 }
 
-export interface FirstWindowLook {
-  readonly title: string
-  /** As the system prefers them. */
-  readonly backgroundColors: { readonly light: string; readonly dark: string }
+export interface StartOptions {
+  /** Whether an empty window comes with the start. The first `windows.open` gets it, and saves half a second. */
+  readonly showsWindow?: boolean
 }
 
 export interface RestartOptions {

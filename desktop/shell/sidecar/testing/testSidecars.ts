@@ -29,9 +29,13 @@ export const testSidecars = async () => {
       return (newest = child)
     },
   } as unknown as SpawnOptions["host"]
-  const directories = ["DATA", "CONFIG", "CACHE", "STATE"].map((kind) => [`XDG_${kind}_HOME`, folder.path])
+  const environment: Readonly<Record<string, string>> = Object.fromEntries(
+    ["DATA", "CONFIG", "CACHE", "STATE"].map((kind) => [`XDG_${kind}_HOME`, folder.path]),
+  )
 
   return {
+    host,
+    environment,
     port,
     password,
     url: `http://127.0.0.1:${port}`,
@@ -40,7 +44,7 @@ export const testSidecars = async () => {
       spawnLocalServer("127.0.0.1", port, password, {
         host,
         userDataPath: folder.path,
-        tessaretEnvironment: Object.fromEntries(directories),
+        tessaretEnvironment: environment,
         ...options,
       }),
     /** Freezes the newest process, so that it neither answers nor obeys. */

@@ -1,0 +1,28 @@
+import { expect, it } from "vitest"
+import { application } from "../shell/application.ts"
+import { freePort } from "../shell/system/freePort.ts"
+import { occupy, testSidecars } from "../shell/sidecar/testing/testSidecars.ts"
+import { testApplication } from "../shell/testing/testApplication.ts"
+import { createEngine } from "./engineServer.ts"
+
+it("an engine whose port somebody has taken meanwhile listens on another one", async () => {
+  using _application = testApplication()
+  await using sidecars = await testSidecars()
+  await using _ = await occupy(sidecars.port)
+  Object.assign(application().host, sidecars.host)
+  const failures: unknown[] = []
+  const ports = [sidecars.port, await freePort()]
+  const engine = createEngine({
+    logger: { log: () => {}, warn: () => {}, error: (...failure) => failures.push(failure) },
+    freePort: async () => ports.shift() ?? 0,
+    environment: async () => sidecars.environment,
+    onEvent: () => {},
+    onStarted: () => {},
+  })
+  const other = `http://127.0.0.1:${ports[1]}`
+  await engine.start()
+  expect(await engine.connection()).toMatchObject({ url: other })
+  expect(await engine.restart()).toMatchObject({ url: other })
+  expect(failures).toEqual([])
+  await engine.end()
+})
