@@ -66,16 +66,16 @@ export const createEngine = ({ logger, freePort, environment, onEvent, onStarted
     return running.start()
   }
 
-  /** Another process may take a port after it was found free. */
-  const launchFirst = async (attempts = 3): Promise<SidecarInstance["health"]> => {
-    const fixed = portIn(process.env["TESSARET_PORT"])
-    port = fixed ?? (await freePort())
+  /** Another process may take a port after it was found free, or the system may end the engine for want of memory. */
+  const launchFirst = async (end = Date.now() + patience, attempts = 3): Promise<SidecarInstance["health"]> => {
+    port = portIn(process.env["TESSARET_PORT"]) ?? (await freePort())
     logger.log("spawning sidecar", { url: server().url })
     try {
       return await launch()
     } catch (error) {
-      if (fixed !== undefined || attempts === 1 || !isPortTaken(error)) throw error
-      return launchFirst(attempts - 1)
+      if (attempts === 1 || Date.now() > end || !isWanted) throw error
+      logger.log("the engine did not start, and is started again", { error })
+      return launchFirst(end, attempts - 1)
     }
   }
 
@@ -157,8 +157,6 @@ const spawnEngine = (
     signal,
   })
 }
-
-const isPortTaken = (error: unknown) => error instanceof Error && error.message.includes("EADDRINUSE")
 
 const healthy = (health: SidecarInstance["health"]) => Promise.race([health.wait, tooLate()])
 

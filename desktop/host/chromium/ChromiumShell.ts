@@ -65,8 +65,13 @@ export class ChromiumShell implements Shell {
 
   async start(options: StartOptions = {}): Promise<void> {
     this.#running ??= this.#run(options)
-    const { companion } = await this.#running
-    if (this.#browser) await this.#expect(this.#browser, companion.started())
+    const { companion, devTools } = await this.#running
+    const started = companion.started().catch((error: unknown) => {
+      // Its windows were there already: `lost` tells of that, and not a start that failed.
+      if (devTools.browser.closed) return new Promise<void>(() => {})
+      throw error
+    })
+    if (this.#browser) await this.#expect(this.#browser, started)
   }
 
   letsGo(): Promise<boolean> {

@@ -62,6 +62,7 @@ test.concurrent("a page that hangs is reported, and the log tells what it was do
 test.concurrent("an engine that dies comes back, and the window stays", async () => {
   await using vantelo = new RunningVantelo()
   const page = await vantelo.page()
+  await page.evaluate("api.awaitInitialization()")
   const [engine] = vantelo.processes("sidecar.ts")
   process.kill(engine!, "SIGKILL")
   await vantelo.logged("main", "local sidecar recovered")
