@@ -23,7 +23,8 @@ import * as z from "zod"
  * `when` would break this. Records that others extend keep their rules apart, since zod refuses to `extend`, `pick` or
  * `omit` what has rules.
  *
- * The built application makes each constant of these modules when it is first used, so none may count on another's turn.
+ * The built application makes each constant of these modules when it is first used, or never: none may count on another's
+ * turn, or do more than make its value.
  */
 
 // Zod would write functions while the program runs, which the content policy of the pages forbids. It is no slower without.

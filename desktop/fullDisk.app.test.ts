@@ -40,6 +40,7 @@ test(
     disk.free()
     await press(page, "Try again")
     await press(page, "Review slides")
+    await told(page, "Ready to export")
 
     disk.fill()
     await press(page, "Export PowerPoint file")

@@ -74,7 +74,14 @@ describe("the tools of the presentation", { timeout: 120_000 }, () => {
       for (const folder of folders) rmSync(join(deck.project().projectPath, folder), { recursive: true })
     }
     empty("templates", "svg_output", "images")
-    for (const number of [1, 2, 3]) await deck.call("vantelo_save_page", deck.page(number))
+    const save = async (...numbers: readonly number[]) => {
+      for (const number of numbers) await deck.call("vantelo_save_page", deck.page(number))
+    }
+    await save(1, 2)
+    empty("svg_output")
+    await save(3)
+    expect(await deck.call("vantelo_run_quality_check")).toMatchObject({ passed: false, missingPages: [1, 2] })
+    await save(1, 2)
     empty("validation", "exports")
     expect(await deck.call("vantelo_run_quality_check")).toMatchObject({ passed: true })
     expect(await deck.call("vantelo_export_pptx")).toMatchObject({ version: 1 })

@@ -10,7 +10,7 @@ import { WorkspaceTable } from "../foundation/database/tables/project.ts"
 import { MessageTable, PartTable, SessionTable } from "../foundation/database/tables/session.ts"
 import * as EventV2 from "../foundation/event/EventV2.ts"
 import { makeGlobalNode } from "../foundation/service/Node.ts"
-import type { Part, StepFinishPart } from "./record/Part.ts"
+import type { StepFinishPart } from "./record/Part.ts"
 import * as SessionEvent from "./record/sessionEvents.ts"
 import type { SessionInfo } from "./record/SessionInfo.ts"
 import * as SessionRow from "./SessionRow.ts"
@@ -53,15 +53,10 @@ const used = [
 
 type Usage = Pick<StepFinishPart, "cost" | "tokens">
 
-/** Only the end of a step tells what it used. */
-const usageOf = (part: unknown): Usage | undefined =>
-  (part as Part | undefined)?.type === "step-finish" ? (part as StepFinishPart) : undefined
-
 /** Adds to what the session has used, or takes away from it. That is no activity of the session. */
-const applyUsage = (db: QueryBuilder, sessionID: string, usage: Usage | undefined, sign: 1 | -1) => {
-  if (!usage) return Effect.void
-  const { input, output, reasoning, cache } = usage.tokens
-  const amounts = [usage.cost, input, output, reasoning, cache.read, cache.write].map((amount) => sign * amount)
+const applyUsage = (db: QueryBuilder, sessionID: string, { cost, tokens }: Usage, sign: 1 | -1) => {
+  const { input, output, reasoning, cache } = tokens
+  const amounts = [cost, input, output, reasoning, cache.read, cache.write].map((amount) => sign * amount)
   return db.run(
     `UPDATE session SET cost = cost + ?, tokens_input = tokens_input + ?, tokens_output = tokens_output + ?,
       tokens_reasoning = tokens_reasoning + ?, tokens_cache_read = tokens_cache_read + ?,
@@ -69,6 +64,23 @@ const applyUsage = (db: QueryBuilder, sessionID: string, usage: Usage | undefine
     [...amounts, sessionID],
   )
 }
+
+/** Only the end of a step tells what it used. Damaged parts tell nothing, and go like all others. */
+const usedByParts =
+  "SELECT session_id, data FROM part WHERE CASE WHEN json_valid(data) THEN data ->> 'type' END = 'step-finish'"
+
+/** Before the parts that meet the condition are removed or replaced. */
+const takeBackUsage = Effect.fnUntraced(function* (
+  db: QueryBuilder,
+  condition: string,
+  parameters: ReadonlyArray<string>,
+) {
+  const rows = yield* db.all<{ readonly session_id: string; readonly data: string }>(
+    `${usedByParts} AND ${condition}`,
+    parameters,
+  )
+  for (const { session_id, data } of rows) yield* applyUsage(db, session_id, JSON.parse(data), -1)
+})
 
 export const layer = Layer.effectDiscard(
   Effect.gen(function* () {
@@ -112,11 +124,7 @@ export const layer = Layer.effectDiscard(
     yield* events.project(
       SessionEvent.MessageRemoved,
       Effect.fnUntraced(function* ({ data: { sessionID, messageID } }) {
-        const parts = yield* db
-          .select({ data: PartTable.data })
-          .from(PartTable)
-          .where(and(eq(PartTable.message_id, messageID), eq(PartTable.session_id, sessionID)))
-        for (const { data } of parts) yield* applyUsage(db, sessionID, usageOf(data), -1)
+        yield* takeBackUsage(db, "message_id = ? AND session_id = ?", [messageID, sessionID])
         yield* db
           .delete(MessageTable)
           .where(and(eq(MessageTable.id, messageID), eq(MessageTable.session_id, sessionID)))
@@ -126,11 +134,8 @@ export const layer = Layer.effectDiscard(
     yield* events.project(
       SessionEvent.PartRemoved,
       Effect.fnUntraced(function* ({ data: { sessionID, partID } }) {
-        const removed = yield* db
-          .delete(PartTable)
-          .where(and(eq(PartTable.id, partID), eq(PartTable.session_id, sessionID)))
-          .returning({ data: PartTable.data })
-        for (const { data } of removed) yield* applyUsage(db, sessionID, usageOf(data), -1)
+        yield* takeBackUsage(db, "id = ? AND session_id = ?", [partID, sessionID])
+        yield* db.delete(PartTable).where(and(eq(PartTable.id, partID), eq(PartTable.session_id, sessionID)))
       }),
     )
 
@@ -138,17 +143,13 @@ export const layer = Layer.effectDiscard(
       SessionEvent.PartUpdated,
       Effect.fnUntraced(function* ({ data: { part, time } }) {
         const { id, sessionID, messageID, ...content } = part
-        const stored = yield* db.get<{ readonly session_id: string; readonly data: string }>(
-          "SELECT session_id, data FROM part WHERE id = ? AND data ->> 'type' = 'step-finish'",
-          [id],
-        )
+        yield* takeBackUsage(db, "id = ?", [id])
         yield* db.run(
           `INSERT INTO part (id, message_id, session_id, time_created, time_updated, data) VALUES (?, ?, ?, ?, ?, ?)
             ON CONFLICT (id) DO UPDATE SET data = excluded.data, time_updated = excluded.time_updated`,
           [id, messageID, sessionID, time, Date.now(), JSON.stringify(content)],
         )
-        if (stored) yield* applyUsage(db, stored.session_id, usageOf(JSON.parse(stored.data)), -1)
-        yield* applyUsage(db, sessionID, usageOf(part), 1)
+        if (part.type === "step-finish") yield* applyUsage(db, sessionID, part, 1)
       }),
     )
   }),

@@ -23,7 +23,9 @@ const modules: Readonly<Record<string, string>> = {
   "/contracts/colours.ts": `
     const make = (name: string) => (host.make(name), { name })
     export const red = make("red"), blue = make("blue") as { readonly name: string }
-    export const palette = [red, make("white")] as const
+    export const palette =
+      // The order of the pages.
+      [red, make("white")] as const
     export let last = make("first")
     export const replaceLast = () => { last = make("next") }
   `,

@@ -1,6 +1,9 @@
-const refusals: ReadonlySet<unknown> = new Set(["EACCES", "EPERM", "EBUSY", "EROFS", "EISDIR", "ENOENT", "ENOTDIR"])
+const refusals: ReadonlySet<unknown> = new Set("EACCES EPERM EBUSY EROFS EISDIR ENOENT ENOTDIR ENAMETOOLONG".split(" "))
 
-/** The system lets nobody write there: the file is open in another program, protected, or its folder is gone. */
+/**
+ * The system lets nobody write there: the file is open in another program, protected or named too long, or its folder is
+ * gone.
+ */
 export class DestinationBlocked extends Error {
   constructor(cause: unknown) {
     super("Export destination can't be written", { cause })

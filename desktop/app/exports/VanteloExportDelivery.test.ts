@@ -3,6 +3,7 @@ import { join } from "node:path"
 import { describe, expect, it } from "vitest"
 import { sha256 } from "../../files/sha256.ts"
 import { temporaryFolder } from "../../testing/temporaryFolder.ts"
+import { DestinationBlocked } from "./DestinationBlocked.ts"
 import { VanteloExportDelivery } from "./VanteloExportDelivery.ts"
 
 const staged = ".workflow-staging/export-v001-0a.pptx"
@@ -52,6 +53,13 @@ it.each([
   second.commit()
   second.rollback()
   expect(app.user()).toEqual({ ...notes, [destination]: "new deck" })
+})
+
+it("a name that no disk takes is told as a place that can't be written", async () => {
+  using app = open()
+  const saving = app.delivery.saveCopy(app.project, version, app.at(`${"计划".repeat(50)}.pptx`))
+  await expect(saving).rejects.toThrow(DestinationBlocked)
+  expect(app.user()).toEqual(notes)
 })
 
 describe("after a crash, the next delivery to the same place first brings back", () => {

@@ -70,9 +70,14 @@ export class PageEdits {
     })
   }
 
-  /** Makes the draft a part of the deck. */
+  /** Makes the draft a part of the deck, with what couldn't be stored before: no later save would find it. */
   checkpoint(command: PageCommand): Promise<void> {
-    return this.#change(command, (context) => this.#checkpoint(context))
+    return this.#change(command, async (context) => {
+      const latest = this.#options.histories.latestText(command.projectId, command.pageId, context.visible)
+      if (latest === context.visible) return this.#checkpoint(context)
+      await this.#goTo(context, latest)
+      await this.#checkpoint(await this.#context(command))
+    })
   }
 
   /** Keeps the page's draft among the steps to undo, before something else takes its place. */

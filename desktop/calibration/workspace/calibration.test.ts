@@ -173,6 +173,16 @@ it.each([undefined, "draft"])("adds to an edit that couldn't be stored, on a pag
   expect(test.shown()).toBe(draft ?? "one")
 })
 
+it("takes an edit that couldn't be stored into the version that another window makes", async () => {
+  using test = await open()
+  await test.write("draft")
+  using _ = vi.spyOn(SqliteCalibrationPersistence.prototype, "saveDraft").mockRejectedValueOnce(new Error("disk full"))
+  await expect(test.write("new")).rejects.toThrow("disk full")
+  await test.step("CHECKPOINT_DRAFT")
+  await test.step("RETRY_DRAFT_SAVE")
+  expect([test.shown(), test.exported()]).toEqual(["new", "new"])
+})
+
 const rows = SqliteCalibrationPersistence.prototype
 const files = LocalCalibrationContentStore.prototype
 

@@ -44,6 +44,7 @@ it("leaves no connection to the engine open, however often it has to listen agai
     { projectId, projectPath, sessionId: "ses_1" },
     silence(),
   )
+  watcher.prompted()
   await watcher.follow()
   expect(answers).toEqual([])
   expect(open.size).toBe(0)

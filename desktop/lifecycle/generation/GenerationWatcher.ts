@@ -72,6 +72,7 @@ export class GenerationWatcher {
   readonly #generation: WatchedGeneration
   #subscription: AgentEventSubscription
   #closed = false
+  #isPrompted = false
   /** Since one found the model failing, unless it has brought something after that. */
   #checksSinceFailure = 0
   #checksSinceEvent = 0
@@ -86,6 +87,11 @@ export class GenerationWatcher {
     this.#options = options
     this.#generation = generation
     this.#subscription = subscription
+  }
+
+  /** The engine has its prompt. If it starts anew before that, its session rests and nothing is lost. */
+  prompted(): void {
+    this.#isPrompted = true
   }
 
   close(): void {
@@ -163,7 +169,8 @@ export class GenerationWatcher {
       this.#subscription.close()
       try {
         this.#subscription = await sessions.events(projectPath)
-        if (!(await sessions.activityOf(sessionId, projectPath)).isWorking) {
+        const { isWorking } = await sessions.activityOf(sessionId, projectPath)
+        if (this.#isPrompted && !isWorking) {
           await this.#rest()
           this.close()
         }

@@ -79,6 +79,32 @@ it("a project is shown before the engine has said whether it has the tools", asy
   await vi.waitFor(async () => expect(await available()).toBe(false))
 })
 
+it("a project whose engine answers is shown as it is, also after a start that could not reach the engine", async () => {
+  let answer = async () => false
+  using test = await open(() => answer())
+  const start = async () => (await test.service.load(test.id)).capabilities.start
+  expect(await start()).toEqual({ available: false, reason: "AGENT_TOOLS_UNAVAILABLE" })
+  answer = async () => true
+  expect(await start()).toEqual({ available: true })
+  answer = () => Promise.reject(new Error("offline"))
+  await expect(test.start()).rejects.toThrow("offline")
+  expect((await start()).available).toBe(false)
+})
+
+it("an engine that starts anew while it is asked for a deck isn't taken for one that rests", async () => {
+  using test = await open()
+  let isWorking = false
+  const lost = { events: new ReadableStream({ start: (stream) => stream.close() }), close: () => {} }
+  const listen = vi.spyOn(test.sessions, "events").mockResolvedValueOnce(lost)
+  const isAsked = vi.spyOn(test.sessions, "activityOf").mockImplementation(async () => ({ isWorking }))
+  vi.spyOn(test.sessions, "prompt").mockImplementation(async () => {
+    await vi.waitFor(() => expect(isAsked).toHaveBeenCalled())
+    isWorking = true
+  })
+  expect((await test.start()).activity.state).toBe("running")
+  expect(listen).toHaveBeenCalledTimes(2)
+})
+
 it("a generation that is stopped during its check rests, and can be started again at once", async () => {
   using test = await open()
   await test.start()

@@ -89,6 +89,7 @@ interface PreparedProject {
 const HEARTBEAT_MS = 10_000
 const RELEASE_PATIENCE_MS = 10_000
 const STATUS_PATIENCE_MS = 500
+const TOOLS_PATIENCE_MS = 100
 
 /** From where a generation can start, and over which states it gets to work. */
 const ways: Partial<Record<ProjectStatus, readonly (readonly [ProjectStatus, TransitionTrigger])[]>> = {
@@ -127,7 +128,7 @@ export class QuickGenerationWorkflowService {
   readonly #live = new Map<string, LiveExecution>()
   /** What the engine has last said of its tools, by project. */
   readonly #tools = new Map<string, boolean>()
-  readonly #asked = new Set<string>()
+  readonly #askedForTools = new Map<string, Promise<boolean>>()
 
   constructor(options: QuickGenerationOptions) {
     this.#options = options
@@ -146,7 +147,7 @@ export class QuickGenerationWorkflowService {
     await workflowRuns.settle(project).catch(() => {})
     const { activity, workflow, startable } = await this.#stateOf(project)
     const active = isActive(activity)
-    const hasTools = startable && this.#mayHaveTools(project)
+    const hasTools = startable && (await this.#mayHaveTools(project))
     return {
       projectId: project.id,
       projectRevision: project.statusRevision,
@@ -256,6 +257,7 @@ export class QuickGenerationWorkflowService {
     const live = this.#follow(project, sessionId, subscription, totalPages)
     try {
       await this.#dispatch(project, sessionId, prompt)
+      live.watcher.prompted()
       if (isWorkers) {
         this.#endLive(project.id, live)
         await workflowRuns.handOver(project.id)
@@ -345,9 +347,7 @@ export class QuickGenerationWorkflowService {
     const { activity, startable } = await this.#stateOf(project)
     if (isActive(activity)) throw new Error("Generation is already running")
     if (!startable) throw new Error("Project state cannot start generation")
-    const hasTools = await this.#options.runtime.quickGeneration(project.projectPath)
-    this.#tools.set(projectId, hasTools)
-    if (!hasTools) throw new Error("Vantelo Agent tools are unavailable")
+    if (!(await this.#hasTools(project))) throw new Error("Vantelo Agent tools are unavailable")
     return project
   }
 
@@ -362,20 +362,30 @@ export class QuickGenerationWorkflowService {
   }
 
   /**
-   * As far as is known by now: the engine takes a second or two to load a project's tools, and whoever looks at the project
-   * needn't wait for it. The next look knows more, and a start asks for certain.
+   * As far as is known after a moment: the engine takes a second or two to load a project's tools, and whoever looks at the
+   * project needn't wait for it. The next look knows more, and a start asks for certain.
    */
-  #mayHaveTools({ id, projectPath }: ProjectSnapshot): boolean {
-    const known = this.#tools.get(id)
-    if (!known && !this.#asked.has(id)) {
-      this.#asked.add(id)
-      void this.#options.runtime
-        .quickGeneration(projectPath)
-        .catch(() => false)
-        .then((hasTools) => this.#tools.set(id, hasTools))
-        .finally(() => this.#asked.delete(id))
+  async #mayHaveTools(project: ProjectSnapshot): Promise<boolean> {
+    if (this.#tools.get(project.id)) return true
+    await Promise.race([this.#hasTools(project), pause(TOOLS_PATIENCE_MS)]).catch(() => {})
+    return this.#tools.get(project.id) ?? true
+  }
+
+  /** Whoever asks while the engine thinks about it hears the same answer. */
+  #hasTools(project: ProjectSnapshot): Promise<boolean> {
+    const forget = () => this.#askedForTools.delete(project.id)
+    const asked = this.#askedForTools.get(project.id) ?? this.#askForTools(project).finally(forget)
+    this.#askedForTools.set(project.id, asked)
+    return asked
+  }
+
+  async #askForTools({ id, projectPath }: ProjectSnapshot): Promise<boolean> {
+    let hasTools = false
+    try {
+      return (hasTools = await this.#options.runtime.quickGeneration(projectPath))
+    } finally {
+      this.#tools.set(id, hasTools)
     }
-    return known ?? true
   }
 
   async #installTemplate(project: ProjectSnapshot): Promise<void> {

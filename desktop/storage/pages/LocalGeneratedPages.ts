@@ -8,7 +8,7 @@ import { onceReleased } from "../../files/onceReleased.ts"
 import { prepareReplacement } from "../../files/replaceFile.ts"
 import { dualWrite, dualWriteRules } from "../dualWrite.ts"
 import { pageFile } from "../pageFiles.ts"
-import type { ProductDatabase } from "../ProductDatabase.ts"
+import type { ProductDatabase, Row } from "../ProductDatabase.ts"
 import { parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"
 
 export interface GeneratedPage {
@@ -32,9 +32,16 @@ export class LocalGeneratedPages {
     this.#database = database
   }
 
+  /** Without those whose files somebody has removed: they have to be drawn again. */
   async pageNumbers(projectId: string): Promise<readonly number[]> {
-    const rows = this.#database.prepare("SELECT page_index FROM slides WHERE project_id = ? ORDER BY page_index")
-    return rows.all(projectId).map((row) => Number(row["page_index"]))
+    const rows = this.#database
+      .prepare(
+        `SELECT page_index, svg_source_path, project_path FROM slides JOIN projects ON projects.id = project_id
+         WHERE project_id = ? ORDER BY page_index`,
+      )
+      .all(projectId)
+    const isThere = (row: Row) => existsSync(join(String(row["project_path"]), String(row["svg_source_path"])))
+    return rows.filter(isThere).map((row) => Number(row["page_index"]))
   }
 
   /** Whether the user polishes the deck already: then its pages are no longer the agent's to draw. */

@@ -15,14 +15,17 @@ export class InstanceContextMiddleware extends HttpApiMiddleware.Service<Instanc
   { error: [InvalidRequestError, ApiNotFoundError] },
 ) {}
 
-/** Why nobody can open it, if nobody can. One that is gone can be opened, for its sessions are still there. */
+/** One that is gone can be opened, for its sessions are still there. And an engine can run out of files to open. */
+const notItsFault = ["ENOENT", "EMFILE", "ENFILE"]
+
+/** Why nobody can open it, if nobody can. */
 const obstacleIn = (directory: string): InvalidRequestError | undefined => {
   try {
     opendirSync(directory).closeSync()
     return undefined
   } catch (error) {
     const { code = "" } = error as NodeJS.ErrnoException
-    if (code === "ENOENT") return undefined
+    if (notItsFault.includes(code)) return undefined
     return ["EACCES", "EPERM"].includes(code) ? forbiddenDirectory : notDirectory
   }
 }

@@ -50,7 +50,7 @@ layer(storeIn())("the history of a session", (it) => {
       }),
     )
 
-    it.effect("goes on around what is damaged", () =>
+    it.effect("goes on around what is damaged, which can be removed", () =>
       Effect.gen(function* () {
         const sessionID = yield* newSession
         const [first, second, third, last] = yield* ask(sessionID, [1, 2, 3, 4])
@@ -59,10 +59,12 @@ layer(storeIn())("the history of a session", (it) => {
         const { db } = yield* Database.Service
         yield* db.run(`UPDATE message SET data = '{"role":"us' WHERE id = ?`, [first!.id])
         yield* db.run("UPDATE message SET data = '{}' WHERE id = ?", [third!.id])
-        yield* db.run("UPDATE part SET data = 'null' WHERE id = ?", [parts[1]!.id])
+        yield* db.run(`UPDATE part SET data = '{"type":"te' WHERE id = ?`, [parts[1]!.id])
         const { items } = yield* MessageHistory.page({ sessionID, limit: 5 })
         assert.deepStrictEqual(idsOf(items), [second!.id, last!.id])
         assert.deepStrictEqual<unknown>(items[1]!.parts, [parts[0], parts[2]])
+        yield* Session.use.removeMessage({ sessionID, messageID: last!.id })
+        assert.deepStrictEqual(idsOf((yield* MessageHistory.page({ sessionID, limit: 5 })).items), [second!.id])
       }),
     )
 

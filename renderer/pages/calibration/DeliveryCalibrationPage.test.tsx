@@ -169,6 +169,37 @@ it("goes on from the version that another window has made meanwhile", async () =
   expect(versions).toEqual([known, newer].map(({ data }) => data.workspace.calibrationVersion.id))
 })
 
+it("waits for nothing more when another window has already made the version", async () => {
+  const api = open()
+  const { loadCalibration, executeCalibration } = api.vanteloWorkspaces
+  const newer = structuredClone((await loadCalibration({ projectId: "project-00" })) as any)
+  newer.data.workspace.calibrationVersion.id = "0190a6e2-7c1b-7def-8abc-0123456789ab"
+  await selectTitle()
+  await press(t("calibration.layer.forward"))
+  await see(t("calibration.save.saved"))
+  vi.mocked(loadCalibration).mockResolvedValueOnce(newer)
+  vi.mocked(executeCalibration).mockRejectedValueOnce(new Error("WORKSPACE_COMMAND_FAILED"))
+  await press(t("calibration.undo"))
+  expect(commands(api)).toEqual([{ kind: "LAYER", position: "FORWARD" }, "UNDO_DRAFT"])
+  expect(screen.queryByText(t("calibration.save.saving"))).toBeNull()
+})
+
+it("undoes what was accepted for another slide, where it is", async () => {
+  const api = open()
+  await selectTitle()
+  await press(t("calibration.layer.forward"))
+  const { executeCalibration, loadCalibration } = api.vanteloWorkspaces
+  const answer = structuredClone((await loadCalibration({ projectId: "project-00" })) as any)
+  const { draft, pages } = answer.data.workspace
+  const elsewhere = pages.find(({ id }: { id: string }) => id !== draft.pageId).id
+  draft.pageId = elsewhere
+  vi.mocked(executeCalibration).mockResolvedValueOnce(answer)
+  await press(t("calibration.layer.backward"))
+  await press(t("calibration.undo"))
+  const undo = vi.mocked(executeCalibration).mock.calls.find(([{ command }]) => command.type === "UNDO_DRAFT")
+  expect(undo?.[0].command).toMatchObject({ pageId: elsewhere })
+})
+
 it("calls no deck saved or exported before the last key is, and none ready that can't be saved", async () => {
   const api = open("delivered")
   await selectTitle()

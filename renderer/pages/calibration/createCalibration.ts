@@ -115,8 +115,11 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   }
   const history = async (type: HistoryCommand) => {
     await edits.flush()
-    const pageId = record.current()?.focus.pageId
-    const result = await record.run(({ project, calibrationVersion, draft }) => {
+    const isUnsafe = record.isUnsafe()
+    let pageId: string | undefined
+    const result = await record.run(({ project, calibrationVersion, draft, focus }) => {
+      // The last change may be one that the agent has made elsewhere.
+      pageId = (isUnsafe ? undefined : draft.pageId) ?? focus.pageId
       const isPossible = { UNDO_DRAFT: draft.canUndo, REDO_DRAFT: draft.canRedo, RETRY_DRAFT_SAVE: true }[type]
       if (pageId === undefined || !isPossible) return undefined
       return { type, projectId: project.id, calibrationVersionId: calibrationVersion.id, pageId }

@@ -113,10 +113,12 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
   /** The first answers about a deck and about a page don't wait for pictures, which another one brings. */
   const completePictures = () => ask().catch((error: unknown) => console.error("calibration pictures failed", error))
   /** Another window may have made a version since the page last heard of the deck. */
-  const hasNewVersion = async ({ calibrationVersion: { id } }: DeliveryCalibrationWorkspace) => {
+  const hasNewVersion = async ({ calibrationVersion: { id } }: DeliveryCalibrationWorkspace, tracked: boolean) => {
     const next = await service.load(projectId).catch(() => undefined)
     if (!next || next.calibrationVersion.id === id) return false
     accept(next)
+    // It may have left nothing to do.
+    if (tracked) save(storedState(next))
     return true
   }
   const send = async (make: CommandMaker, tracked: boolean, isSecondTry = false): Promise<CommandResult> => {
@@ -134,7 +136,7 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
       if (tracked) save(next.draft.status === "CLEAN" ? "clean" : "saved")
       return "done"
     } catch (error) {
-      if (!isSecondTry && (await hasNewVersion(latest))) return send(make, tracked, true)
+      if (!isSecondTry && (await hasNewVersion(latest, tracked))) return send(make, tracked, true)
       console.error("calibration command failed", command.type, error)
       if (tracked) {
         setRefusal((error as Error).message)

@@ -72,7 +72,9 @@ it("keeps the brief and the number of slides of each project until they are empt
   expect(texts.size).toBe(0)
 })
 
-it("says that a start failed, keeps the brief and shows what the application knows by now", async () => {
+it("says that a start failed, keeps the brief and shows what the application knows, until the deck is made after all", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval"] })
+  onTestFinished(() => void vi.useRealTimers())
   const api = open()
   await brief()
   await enter(t("quickGenerate.prompt.label"), "Tides")
@@ -81,7 +83,19 @@ it("says that a start failed, keeps the brief and shows what the application kno
   await press(t("quickGenerate.submit"))
   await see(t("quickGenerate.error.title"))
   expect((await brief()).value).toBe("Tides")
-  expect(vi.mocked(api.vanteloWorkspaces.loadQuickGeneration).mock.calls.length).toBeGreaterThan(1)
+  const load = vi.mocked(api.vanteloWorkspaces.loadQuickGeneration)
+  const calls = load.mock.calls.length
+  expect(calls).toBeGreaterThan(1)
+
+  vi.advanceTimersByTime(1000)
+  await settled()
+  expect(load).toHaveBeenCalledTimes(calls + 1)
+  await see(t("quickGenerate.error.title"))
+  const quick = { ...exampleRuns().running.workspace, projectId: "project-00" }
+  load.mockResolvedValue({ schemaVersion: 1, ok: true, data: { quick } })
+  vi.advanceTimersByTime(1000)
+  await see(t("agentActivity.generation.title"))
+  expect(screen.queryByText(t("quickGenerate.error.title"))).toBeNull()
 })
 
 it("needs the brief before a broken run goes on, and starts with the pages of that run", async () => {

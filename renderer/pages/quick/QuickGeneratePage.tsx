@@ -1,4 +1,4 @@
-import { createEffect, createSignal, flush, Match, onSettled, Show, Switch, untrack } from "solid-js"
+import { createEffect, createMemo, createSignal, flush, Match, onSettled, Show, Switch, untrack } from "solid-js"
 import { QUICK_GENERATION_DEFAULT_PAGE_COUNT, type QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneration"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { EmptyState } from "../../session-ui/kit/EmptyState.tsx"
@@ -113,7 +113,7 @@ function GenerationForm(props: GenerationFormProps) {
   const [actionError, setActionError] = createSignal(false)
   const { running: action, createAction } = createActions<"start" | "stop">()
   const busy = () => action() !== undefined
-  const running = () => isQuickGenerationActive(props.workspace)
+  const running = createMemo(() => isQuickGenerationActive(props.workspace))
   const completed = () => props.workspace.activity.state === "completed"
   const workflow = () => shownWorkflow(props.workspace)
   const goesOnInPanel = () => {
@@ -130,6 +130,9 @@ function GenerationForm(props: GenerationFormProps) {
       if (count !== undefined) setPageCount(String(count))
     },
   )
+
+  // Another window may have done what failed here.
+  createEffect(running, () => void setActionError(false), { defer: true })
 
   const writePrompt = (text: string) => {
     setPrompt(text)
