@@ -26,3 +26,28 @@ it("an engine whose port somebody has taken meanwhile listens on another one", a
   expect(failures).toEqual([])
   await engine.end()
 })
+
+it("an engine that is stopped while it starts stays stopped", async () => {
+  using _application = testApplication()
+  await using sidecars = await testSidecars()
+  Object.assign(application().host, sidecars.host)
+  const asked = Promise.withResolvers<void>()
+  let starts = 0
+  const engine = createEngine({
+    logger: { log: () => {}, warn: () => {}, error: () => {} },
+    freePort,
+    async environment() {
+      starts++
+      asked.resolve()
+      return sidecars.environment
+    },
+    onEvent: () => {},
+    onStarted: () => {},
+  })
+  const started = engine.start()
+  await asked.promise
+  await engine.stop()
+  await started
+  expect(starts).toBe(1)
+  await engine.end()
+})

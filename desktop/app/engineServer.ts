@@ -73,7 +73,7 @@ export const createEngine = ({ logger, freePort, environment, onEvent, onStarted
     try {
       return await launch()
     } catch (error) {
-      if (attempts === 1 || Date.now() > end || !isWanted) throw error
+      if (attempts === 1 || Date.now() > end || !running) throw error
       logger.log("the engine did not start, and is started again", { error })
       return launchFirst(end, attempts - 1)
     }

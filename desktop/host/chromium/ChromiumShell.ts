@@ -101,6 +101,7 @@ export class ChromiumShell implements Shell {
     this.#browser = browser
     const { devTools } = browser
     const targets = new Targets(devTools.browser)
+    first?.expect(targets)
     // Nothing waits for this: it can take longer than all the rest, and no page is there yet.
     const permissions = this.#options.permissions.map((name) => permissionNames[name])
     void quietly(devTools.browser.send("Browser.grantPermissions", { origin: pageOrigin, permissions }))

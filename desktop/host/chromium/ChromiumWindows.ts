@@ -50,8 +50,8 @@ export class ChromiumWindows implements Windows, AskingWindows {
   async open(options: WindowOptions): Promise<HostWindow> {
     const { backgroundColor, bridge, bounds = {}, state = "normal" } = options
     const running = await this.#start()
-    const { devTools, targets, companion } = running
-    const first = await running.first?.take(devTools, targets, { ...defaultSize, ...bounds })
+    const { devTools, companion } = running
+    const first = await running.first?.take(devTools, { ...defaultSize, ...bounds })
     const { targetId, ...opened } = first ?? (await openWindow(running, options))
     const [session, frame] = await Promise.all([devTools.attach(targetId), opened.frame])
     const window = new ChromiumWindow({

@@ -2,7 +2,7 @@ import { setTimeout as pause } from "node:timers/promises"
 import type { Bounds } from "../port/HostWindow.ts"
 import type { Frame } from "./Companion.ts"
 import { type DevTools, type DevToolsSession, quietly } from "./DevTools.ts"
-import type { Targets } from "./Targets.ts"
+import type { Target, Targets } from "./Targets.ts"
 
 export interface OpenedWindow {
   readonly targetId: string
@@ -26,7 +26,7 @@ export class FirstWindow {
   /** Also the name under which the browser remembers the window's place. */
   readonly address: string
   readonly #page = Promise.withResolvers<void>()
-  #taken = false
+  #opened: Promise<Target> | undefined
 
   constructor(address: string) {
     this.address = address
@@ -46,13 +46,21 @@ export class FirstWindow {
     this.#page.resolve()
   }
 
+  /** From the start on, for its user may close it before anybody takes it. */
+  expect(targets: Targets): void {
+    this.#opened = targets.find(({ url }) => url === this.address)
+  }
+
   /** Undefined if somebody has it already, or the browser did not open it. */
-  async take({ browser }: DevTools, targets: Targets, size: Size): Promise<OpenedWindow | undefined> {
-    if (this.#taken) return undefined
-    this.#taken = true
-    const opened = targets.find(({ url }) => url === this.address)
+  async take({ browser }: DevTools, size: Size): Promise<OpenedWindow | undefined> {
+    const opened = this.#opened
+    if (!opened) return undefined
+    this.#opened = undefined
     const target = await Promise.race([opened, pause(patience, undefined, { ref: false })])
-    return target && { targetId: target.targetId, frame: sizedFrame(browser, target.targetId, size) }
+    if (target) return { targetId: target.targetId, frame: sizedFrame(browser, target.targetId, size) }
+    // Another one is there by the time that it comes.
+    void quietly(opened.then(({ targetId }) => browser.send("Target.closeTarget", { targetId })))
+    return undefined
   }
 }
 

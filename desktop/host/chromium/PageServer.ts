@@ -9,6 +9,9 @@ import { hostPage, isPage, pageOrigin, toPageAddress } from "./pageAddress.ts"
 /** The network log leaves out what this one says. */
 const secretHeader = "authorization"
 
+/** Leads here too, but the host's own requests name the number. */
+const silentHost = "localhost"
+
 /** The windows whose pages ask. */
 export interface AskingWindows {
   /** Resolves when this frame can take a page. */
@@ -38,10 +41,13 @@ export class PageServer implements Pages {
     new Request(pageOrigin)
   }
 
-  /** An address on which nothing ever answers. It begins with this name, and everything below "localhost" leads here. */
+  /**
+   * An address with this name on which nothing ever answers. Its host has no dot, or the browser would not find again
+   * where it has noted the window's place.
+   */
   async silentAddress(name: string): Promise<string> {
     const { port } = new URL(await this.#server.address())
-    return `http://${name}.localhost:${port}/`
+    return `http://${silentHost}:${port}/${name}`
   }
 
   /** Takes over the requests to the pages' address, and those for other pages. */
@@ -90,7 +96,7 @@ export class PageServer implements Pages {
   }
 }
 
-const isSilent = ({ headers: { host = "" } }: IncomingMessage) => host.split(":")[0]?.endsWith(".localhost") === true
+const isSilent = ({ headers: { host = "" } }: IncomingMessage) => host.split(":")[0] === silentHost
 
 const pageRequest = ({ url, method, headers }: IncomingMessage): Request => {
   const own = Object.entries(headers).filter(([name]) => name !== secretHeader)

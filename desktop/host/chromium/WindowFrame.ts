@@ -83,11 +83,14 @@ export class WindowFrame {
   }
 
   /** Puts a window where it belongs that was there before anybody had asked for it. */
-  async settle({ x, y }: Partial<Bounds>, state: WindowState): Promise<void> {
+  async settle(place: Partial<Bounds>, state: WindowState): Promise<void> {
     await this.refresh()
-    if (this.state !== state) await this.turnInto(state)
-    const isElsewhere = x !== undefined && y !== undefined && (x !== this.bounds.x || y !== this.bounds.y)
-    if (state === "normal" && isElsewhere) await this.moveTo({ x, y })
+    const isThere = Object.entries(place).every(([side, value]) => this.bounds[side as keyof Bounds] === value)
+    if (this.state === state && (isThere || state !== "normal")) return
+    // A large window has no other place, and needs one to shrink to.
+    if (this.state !== "normal") await this.turnInto("normal")
+    if (!isThere) await this.moveTo(place)
+    if (state !== "normal") await this.turnInto(state)
   }
 
   changed(frame: Frame): void {

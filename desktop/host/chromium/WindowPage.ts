@@ -96,7 +96,12 @@ export class WindowPage {
     const session = this.#session
     const addScript = (source: string, world: object = {}) =>
       session.send("Page.addScriptToEvaluateOnNewDocument", { source, ...world })
-    await Promise.all([
+    // A process that dies meanwhile may never answer, and the page would be waited for without end.
+    const crashed = new Promise<never>((_, reject) => {
+      session.on("Inspector.targetCrashed", () => reject(new Error("The process of the page has ended")))
+    })
+    const ready = Promise.all([
+      session.send("Inspector.enable"),
       session.send("Page.enable"),
       session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
       session.send("Runtime.enable"),
@@ -106,6 +111,7 @@ export class WindowPage {
       addScript(pageScript),
       ...bridgeScripts(bridge, parcels).map((source) => addScript(source, { worldName: bridgeWorld })),
     ])
+    await Promise.race([ready, crashed])
     const isExcused = () => this.line.bridge === undefined || this.#showsDialog
     watchHeartbeat(session, isExcused, (state) => this.#events.emit(state))
   }
