@@ -7,6 +7,7 @@ const failure = (facts: object, message = "it failed") => Object.assign(new Erro
 it.each([
   [failure({ code: "ENOSPC", path: "/data/logs" }), "en", /^The disk is full\. .+ \/data\/logs, then start/],
   [new Error("outer", { cause: failure({ code: "EACCES", path: "/data" }) }), "en", /may not write to \/data\./],
+  [failure({ code: "ENOENT", syscall: "mkdir", path: "/data" }), "en", /may not write to \/data\./],
   [
     failure({ code: "ENOTDIR", path: join(import.meta.filename, "logs/1") }),
     "zh",

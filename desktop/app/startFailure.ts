@@ -34,6 +34,7 @@ const texts = {
 interface Failure {
   readonly message?: string
   readonly code?: string
+  readonly syscall?: string
   readonly errcode?: number
   readonly path?: string
   readonly dest?: string
@@ -44,7 +45,8 @@ interface Failure {
 export const explainStartFailure = (error: unknown, language: keyof typeof texts = systemLanguage()): Alert => {
   const { title, ...sentences } = texts[language]
   const failure = (typeof error === "object" && error ? error : { message: String(error) }) as Failure
-  const known = causes.find(({ codes }) => codes.some((code) => code === failure.code || code === failure.errcode))
+  const told = [isReadOnlyDisk(failure) ? "EROFS" : failure.code, failure.errcode]
+  const known = causes.find(({ codes }) => codes.some((code) => told.includes(code)))
   if (!known && failure.cause) return explainStartFailure(failure.cause, language)
   const path = failure.dest ?? failure.path ?? userDataFolder()
   const place = known?.cause === "inTheWay" ? nearestThere(path) : path
@@ -58,6 +60,9 @@ export const tellStartFailure = async (error: unknown): Promise<void> => {
   console.error(`${alert.title}. ${alert.text}`)
   if (process.env["VANTELO_HEADLESS"] !== "1") await showAlert(alert)
 }
+
+/** Node makes whole paths, and says of a disk that takes no new folders that there is no such one. */
+const isReadOnlyDisk = ({ code, syscall }: Failure) => code === "ENOENT" && syscall === "mkdir"
 
 /** The system names the folder that it could not make, not the file above it. */
 const nearestThere = (path: string): string =>

@@ -21,7 +21,7 @@ export const pathDialog = async (
   return undefined
 }
 
-const isFolder = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
+const isFolder = (path: string): boolean => existsSync(path) && statSync(path).isDirectory()
 
 const problemOf = ({ kind }: FileQuestion, paths: readonly string[]): string => {
   if (paths.length === 0 || !paths.every(isAbsolute)) return "Give the whole path"
