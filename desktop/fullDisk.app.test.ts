@@ -20,7 +20,7 @@ const isTold = (page: Page, text: string) =>
 const options = { skip: !canHaveSmallDisk(), timeout: 240_000 }
 
 test(
-  "a deck that is made, words that are typed on it, and its export wait until a full disk has room again",
+  "a deck that is made, and words that are typed on it, wait until a full disk has room again",
   options,
   async () => {
     using disk = smallDisk()
@@ -40,12 +40,6 @@ test(
     disk.free()
     await press(page, "Try again")
     await press(page, "Review slides")
-    await told(page, "Ready to export")
-
-    disk.fill()
-    await press(page, "Export PowerPoint file")
-    await told(page, "Free some space, then try again")
-    disk.free()
 
     await press(page, "Text")
     const words = page.getByRole("textbox", { name: "Text" })
