@@ -37,7 +37,6 @@ test("a deck whose engine dies twice is finished by its user, and no slide is dr
   }
 
   const page = await vantelo.page()
-  page.setDefaultTimeout(80_000)
   await writeBrief(page, "Tides", "Why the sea comes back")
   await press(page, "Generate deck")
 

@@ -33,7 +33,6 @@ test(
     await using model = await ScriptedModel.open(fillAmongPages, { key: "secret" })
     await using vantelo = new RunningVantelo({ home: disk.home, model: model.baseURL })
     const page = await vantelo.page()
-    page.setDefaultTimeout(80_000)
     await writeBrief(page, "Tides", "Why the sea comes back")
     await press(page, "Generate deck")
     await told(page, "The disk is full.")

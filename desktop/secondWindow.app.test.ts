@@ -17,7 +17,6 @@ test("a deck is made undisturbed while another is made and changed in a second w
   const files = { "tessaret.settings": { windowIds: ["first", "second"] } }
   await using vantelo = new RunningVantelo({ model: model.baseURL, files })
   const [tides, moon] = await vantelo.pages(2)
-  for (const page of [tides!, moon!]) page.setDefaultTimeout(80_000)
   await writeBrief(tides!, "Tides", "Why the sea comes back")
   await press(tides!, "Generate deck")
   await told(tides!, "1 / 3 slides")

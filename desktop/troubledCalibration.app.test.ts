@@ -9,7 +9,6 @@ test("a change by the agent can be asked for again after its engine or the appli
   await using model = await ScriptedModel.open(script, { key: "secret" })
   await using first = new RunningVantelo({ model: model.baseURL })
   let page = await first.page()
-  page.setDefaultTimeout(80_000)
   await writeBrief(page, "Tides", "Why the sea comes back")
   await press(page, "Generate deck")
   await press(page, "Review slides")
@@ -30,17 +29,15 @@ test("a change by the agent can be asked for again after its engine or the appli
   await silences[1]
   await using second = await first.killed()
   page = await second.page()
-  page.setDefaultTimeout(80_000)
   await press(page, "Accept")
   await told(page, "Accepted")
 
   // The dialog is open, and nobody answers it.
-  const opened = page.context().waitForEvent("page", { timeout: 80_000 })
+  const opened = page.context().waitForEvent("page")
   await press(page, "Export PowerPoint file")
   await opened
   await using third = await second.killed()
   page = await third.page()
-  page.setDefaultTimeout(80_000)
   const file = await exportDeck(third, page)
   await told(page, "The PowerPoint file was exported to the selected location.")
   expect(slidesOf(file)).toContain("The moon pulls")

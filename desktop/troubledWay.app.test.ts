@@ -6,12 +6,6 @@ import { hesitating } from "./testing/hesitating.ts"
 import { RunningVantelo } from "./testing/RunningVantelo.ts"
 import { until } from "./testing/until.ts"
 
-const open = async (vantelo: RunningVantelo) => {
-  const page = await vantelo.page()
-  page.setDefaultTimeout(80_000)
-  return page
-}
-
 /** What would still be there after a kill. */
 const draftsOf = (vantelo: RunningVantelo) =>
   globSync("drafts.sqlite*", { cwd: vantelo.userData })
@@ -23,11 +17,11 @@ test("a deck gets finished although the application is killed, the network goes 
   const { script, silences } = hesitating(...places)
   const model = await ScriptedModel.open(script, { key: "secret" })
   await using first = new RunningVantelo({ model: model.baseURL })
-  await writeBrief(await open(first), "Tides", "Why the sea comes back")
+  await writeBrief(await first.page(), "Tides", "Why the sea comes back")
   await until(() => draftsOf(first).includes("Why the sea comes back"))
 
   await using second = await first.killed()
-  let page = await open(second)
+  let page = await second.page()
   expect(await page.getByLabel("Brief").inputValue()).toBe("Why the sea comes back")
   await press(page, "Generate deck")
 
@@ -43,7 +37,7 @@ test("a deck gets finished although the application is killed, the network goes 
 
   await silences[2]
   await using third = await second.killed()
-  page = await open(third)
+  page = await third.page()
   await told(page, "Generation was interrupted", "Finished slides are kept.")
   await press(page, "Try again")
   await press(page, "Review slides")

@@ -8,7 +8,6 @@ test("a user writes a brief, mends a title on the finished slides, and finds bot
   await using model = await ScriptedModel.open(presentationScript, { key: "secret" })
   await using vantelo = new RunningVantelo({ model: model.baseURL })
   const page = await vantelo.page()
-  page.setDefaultTimeout(80_000)
 
   await writeBrief(page, "Tides", "Why the sea comes back")
   await press(page, "Generate deck")

@@ -36,7 +36,6 @@ test("while pages are being written, a changed style shows without a reload", { 
 
 test("without a key, a scripted model draws the decks", async () => {
   const page = await vantelo.page()
-  page.setDefaultTimeout(80_000)
   await writeBrief(page, "潮汐", "海水为什么会回来。月亮的引力：两处隆起；每天两次")
   await press(page, "Generate deck")
   await press(page, "Review slides")

@@ -24,7 +24,7 @@ const userEnvironment = (home: string) => ({
 })
 
 /** Several applications may start at once, on a machine that has other work too. */
-const startPatience = 80_000
+const patience = 80_000
 
 const modelFields = {
   providerName: "Scripted",
@@ -102,8 +102,9 @@ export class RunningVantelo implements AsyncDisposable {
       return own.length === count && own
     }
     const complaint = () => `No ${count} windows came. The application said:\n${this.#output}`
-    const found = await until(find, complaint, startPatience)
-    await Promise.all(found.map((page) => page.waitForSelector("#root > *", { timeout: startPatience })))
+    const found = await until(find, complaint, patience)
+    for (const page of found) page.context().setDefaultTimeout(patience)
+    await Promise.all(found.map((page) => page.waitForSelector("#root > *")))
     return found
   }
 

@@ -20,7 +20,7 @@ export const writeBrief = async (page: Page, name: string, brief: string): Promi
 
 /** Saves the deck where the user wants it, and answers where that is. */
 export const exportDeck = async (vantelo: RunningVantelo, page: Page): Promise<string> => {
-  const opened = page.context().waitForEvent("page", { timeout: 80_000 })
+  const opened = page.context().waitForEvent("page")
   await press(page, "Export PowerPoint file")
   const dialog = await opened
   const destination = join(vantelo.home, "deck.pptx")
