@@ -1,4 +1,4 @@
-import { readdirSync, statSync } from "node:fs"
+import { readdirSync, statSync, utimesSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { pathToFileURL } from "node:url"
 import { oneAtATime } from "./oneAtATime.ts"
@@ -65,8 +65,11 @@ const build = async (wanted: Build, { mayBeOld = false }: BuildOptions = {}) => 
 /** In a process of its own: the build marks its environment as that of a production run. */
 const runVite = async ({ folder, result, config, unfinished }: Build) => {
   const options = [...(config ? ["--config", config] : []), ...(unfinished ? ["--outDir", join(root, unfinished)] : [])]
+  const begin = new Date()
   const built = await run({ name: folder, command: ["vite", "build", folder, "--logLevel", "warn", ...options] })
   if (built && unfinished) replacePages(join(root, unfinished), join(root, dirname(result)))
+  // What was changed during the build may not be in it.
+  if (built) utimesSync(join(root, result), begin, begin)
   return built
 }
 
