@@ -23,6 +23,14 @@ export type OutputOf<One> = One extends Operation<any, infer Output> ? Output : 
 
 type Parameters = Readonly<Record<string, unknown>>
 
+type Serialize = (parameters: Parameters) => string
+
+/** For a server that wants them in another form. */
+export interface Serializers {
+  readonly bodySerializer?: Serialize | undefined
+  readonly querySerializer?: Serialize | undefined
+}
+
 export interface OperationRequest {
   readonly url: string
   readonly method: string
@@ -30,7 +38,12 @@ export interface OperationRequest {
 }
 
 /** Sorts the parameters into path, query and body. */
-export const requestOf = (baseUrl: string, operation: Operation, input: Parameters): OperationRequest => {
+export const requestOf = (
+  baseUrl: string,
+  operation: Operation,
+  input: Parameters,
+  { bodySerializer = JSON.stringify, querySerializer = pairsIn }: Serializers = {},
+): OperationRequest => {
   const { method, path, query, repeated } = operation
   const rest = new Map(Object.entries(input).filter(([, value]) => value !== undefined))
   const take = (name: string) => {
@@ -40,14 +53,19 @@ export const requestOf = (baseUrl: string, operation: Operation, input: Paramete
   }
   const filled = path.replaceAll(/\{(\w+)\}/g, (_, name: string) => encodeURIComponent(String(take(name) ?? "")))
   const names = method === "GET" || method === "DELETE" ? [...rest.keys()] : query
-  const search = names.flatMap((name) => pairsOf(name, take(name))).join("&")
+  const search = querySerializer(Object.fromEntries(names.map((name) => [name, take(name)])))
   const hasBody = method !== "GET" && rest.size > 0
   return {
     url: `${baseUrl.replace(/\/$/, "")}${filled}${search && `?${search}`}`,
     method,
-    body: hasBody ? JSON.stringify(Object.fromEntries(rest)) : undefined,
+    body: hasBody ? bodySerializer(Object.fromEntries(rest)) : undefined,
   }
 }
+
+const pairsIn: Serialize = (query) =>
+  Object.entries(query)
+    .flatMap(([name, value]) => pairsOf(name, value))
+    .join("&")
 
 /** Lists repeat their name, records put their keys in brackets behind it. */
 const pairsOf = (name: string, value: unknown): readonly string[] => {

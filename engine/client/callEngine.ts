@@ -1,10 +1,14 @@
-import { type ClientSettings, defaultBaseUrl, headersOf } from "./ClientSettings.ts"
+import {
+  type CallManner,
+  type ClientSettings,
+  defaultBaseUrl,
+  headersOf,
+  type ResponseStyle,
+} from "./ClientSettings.ts"
 import { type Operation, requestOf } from "./Operation.ts"
 import { patientFetch } from "./patientFetch.ts"
 
-export interface CallOptions {
-  /** Has failures thrown, in place of answering them. */
-  readonly throwOnError?: boolean
+export interface CallOptions<Style extends ResponseStyle = ResponseStyle> extends CallManner<Style> {
   readonly signal?: AbortSignal
   readonly headers?: Readonly<Record<string, string>>
 }
@@ -13,6 +17,10 @@ export type CallResult<Output> = { readonly request: Request; readonly response:
   | { readonly data: Output; readonly error?: undefined }
   | { readonly data?: undefined; readonly error: EngineError }
 )
+
+export type CallAnswer<Style extends ResponseStyle, Output> = Style extends "data"
+  ? Output | undefined
+  : CallResult<Output>
 
 /** The engine refused a request, or failed at it. */
 export class EngineError extends Error {
@@ -39,9 +47,11 @@ export const callEngine = async <Output>(
   settings: ClientSettings,
   operation: Operation<any, Output>,
   input: Readonly<Record<string, unknown>> = {},
-  { throwOnError = settings.throwOnError ?? false, signal, headers }: CallOptions = {},
-): Promise<CallResult<Output>> => {
-  const { url, method, body } = requestOf(settings.baseUrl ?? defaultBaseUrl, operation, input)
+  options: CallOptions = {},
+): Promise<CallAnswer<ResponseStyle, Output>> => {
+  const manner: CallManner = { ...settings, ...options }
+  const { signal, headers } = options
+  const { url, method, body } = requestOf(settings.baseUrl ?? defaultBaseUrl, operation, input, manner)
   const all = headersOf(settings)
   for (const [name, value] of Object.entries(headers ?? {})) all.set(name, value)
   if (body !== undefined) all.set("content-type", "application/json")
@@ -53,10 +63,11 @@ export const callEngine = async <Output>(
   })
   const response = await (settings.fetch ?? patientFetch)(request)
   const content = await contentOf(response)
-  if (response.ok) return { data: content as Output, request, response }
+  const wantsData = manner.responseStyle === "data"
+  if (response.ok) return wantsData ? (content as Output) : { data: content as Output, request, response }
   const error = new EngineError(response.status, content)
-  if (throwOnError) throw error
-  return { error, request, response }
+  if (manner.throwOnError) throw error
+  return wantsData ? undefined : { error, request, response }
 }
 
 const contentOf = async (response: Response): Promise<unknown> => {

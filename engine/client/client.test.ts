@@ -48,6 +48,19 @@ it("requests carry their directory, and answers their data or their failure", as
   await expect(strict.session.get({ sessionID: "gone" })).rejects.toMatchObject({ status: 404 })
 })
 
+it("a client, or one call of it, may want only the data, and give parameters a form of their own", async () => {
+  using server = await serve(async (request, response) => {
+    if (request.url?.startsWith("/session/gone")) return response.writeHead(404).end("{}")
+    response.end(JSON.stringify([request.url, await text(request)]))
+  })
+  const client = createTessaretClient({ baseUrl: server.baseUrl, responseStyle: "data", querySerializer: () => "q" })
+  const bodySerializer = () => "b"
+  expect(await client.session.create({ title: "Deck" }, { bodySerializer })).toEqual(["/session?q", "b"])
+  expect(await client.session.get({ sessionID: "gone" })).toBeUndefined()
+  const { response } = await client.session.get({ sessionID: "gone" }, { responseStyle: "fields" })
+  expect(response.status).toBe(404)
+})
+
 it("an answer may take longer than the platform would wait", async () => {
   using server = await serve((_, response) => setTimeout(() => response.end("{}"), 2000))
   const usual = getGlobalDispatcher()

@@ -4,6 +4,7 @@ import { errorMessage } from "../foundation/error/errorFormat.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import { InstallationChannel, InstallationVersion } from "../foundation/environment/InstallationVersion.ts"
 import * as Npm from "../package/Npm.ts"
+import { liesIn } from "../package/PluginTarget.ts"
 import { waitFor } from "./Patience.ts"
 
 /** What the engine itself puts into a configuration directory is nothing to share. */
@@ -44,19 +45,25 @@ export interface Installation {
 }
 
 /** Nobody else could import a package, and a registry that isn't asked can't be out of reach, or give what it shouldn't. */
-const holdsCode = Effect.fnUntraced(function* (directory: string) {
+const holdsCode = Effect.fnUntraced(function* (cwd: string, plugins: ReadonlyArray<string>) {
+  if (plugins.some((plugin) => liesIn(cwd, plugin))) return true
   const fs = yield* FSUtil.Service
-  const found = yield* fs.glob("{package.json,{*,*/*}.{js,mjs,cjs,ts,mts,cts}}", { cwd: directory, dot: true })
-  return found.length > 0
+  const code = "{package.json,{*,*/*}.{js,mjs,cjs,ts,mts,cts}}"
+  return (yield* fs.glob(code, { cwd, dot: true, symlink: true })).length > 0
 }, Effect.orDie)
 
 /**
  * Makes a configuration directory with code in it a small package directory. The installation goes on by itself, beyond the
  * instance that asked for it, and its fiber never fails.
  */
-export const installDependencies = Effect.fnUntraced(function* (installations: Installations, directory: string) {
+export const installDependencies = Effect.fnUntraced(function* (
+  installations: Installations,
+  directory: string,
+  /** All that the configuration names. */
+  plugins: ReadonlyArray<string>,
+) {
   yield* ensureGitignore(directory)
-  const install = (yield* holdsCode(directory)) ? Cache.get(installations, directory) : Effect.void
+  const install = (yield* holdsCode(directory, plugins)) ? Cache.get(installations, directory) : Effect.void
   const fiber = yield* install.pipe(
     Effect.catchCause((cause) =>
       Effect.logWarning("background dependency install failed", {

@@ -1,6 +1,7 @@
 import { Effect } from "effect"
 import * as Auth from "../foundation/credential/Auth.ts"
 import type { InstanceContext } from "../foundation/instance/InstanceRef.ts"
+import { pluginSpecifier } from "../package/PluginSpecifier.ts"
 import * as ConfigPaths from "./ConfigPaths.ts"
 import { deriveKeys } from "./deriveKeys.ts"
 import type * as ConfigV1 from "./document/ConfigV1.ts"
@@ -51,10 +52,11 @@ export const loadInstanceState = Effect.fn("Config.loadInstanceState")(function*
     global: yield* Object.keys(servers.env).length > 0 ? loadGlobal(servers.env) : global,
   })
   const merged = layers.reduce(mergeLayer(instance), { agent: {}, mode: {}, plugin: [] })
+  const plugins = (merged.plugin ?? []).map(pluginSpecifier)
   const state: State = {
     config: deriveKeys(merged, yield* surroundingsOf(merged)),
     directories,
-    deps: yield* Effect.forEach(directories, (path) => installDependencies(installations, path)),
+    deps: yield* Effect.forEach(directories, (path) => installDependencies(installations, path, plugins)),
     consoleState: consoleStateOf(layers),
   }
   return state

@@ -11,6 +11,15 @@ export const INDEX_FILES = ["index.ts", "index.tsx", "index.js", "index.mjs", "i
 /** Accepts an address too. */
 export const pathOf = (target: string): string => (target.startsWith("file://") ? fileURLToPath(target) : target)
 
+/** A malformed address lies nowhere. Whoever loads the plugin says what is wrong with it. */
+export const liesIn = (directory: string, spec: string): boolean => {
+  try {
+    return isPathPluginSpec(spec) && Filesystem.contains(directory, pathOf(spec))
+  } catch {
+    return false
+  }
+}
+
 export const isDirectory = async (path: string): Promise<boolean> =>
   (await Filesystem.statAsync(path))?.isDirectory() ?? false
 

@@ -4,24 +4,13 @@ import type { PluginOrigin } from "../config/ConfigPlugin.ts"
 import { waitFor } from "../config/Patience.ts"
 import { NamedError } from "../foundation/error/NamedError.ts"
 import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
-import * as Filesystem from "../foundation/filesystem/Filesystem.ts"
 import { SessionError } from "../foundation/sessionError.ts"
-import { isPathPluginSpec, pluginSpecifier } from "../package/PluginSpecifier.ts"
-import { pathOf } from "../package/PluginTarget.ts"
+import { pluginSpecifier } from "../package/PluginSpecifier.ts"
+import { liesIn } from "../package/PluginTarget.ts"
 import { currentEdition } from "./editions.ts"
 import { loadFailure } from "./loadFailure.ts"
 import { runPlugin } from "./pluginCode.ts"
 import * as PluginLoader from "./PluginLoader.ts"
-
-/** A malformed address lies nowhere. The loader says what is wrong with it. */
-const liesIn = (directories: ReadonlyArray<string>, spec: string): boolean => {
-  try {
-    const path = pathOf(spec)
-    return isPathPluginSpec(spec) && directories.some((directory) => Filesystem.contains(directory, path))
-  } catch {
-    return false
-  }
-}
 
 const load = Effect.fnUntraced(function* (origin: PluginOrigin) {
   const config = yield* Config.Service
@@ -33,7 +22,7 @@ const load = Effect.fnUntraced(function* (origin: PluginOrigin) {
     inBackground(events.publish(SessionError, { error }))
   }
   // Only a plugin in a configuration directory can import what is installed there.
-  if (liesIn(yield* config.directories(), spec)) yield* config.waitForDependencies()
+  if ((yield* config.directories()).some((directory) => liesIn(directory, spec))) yield* config.waitForDependencies()
   const error: PluginLoader.Report["error"] = (_, stage, cause) => report(stage, cause)
   return yield* Effect.promise(() =>
     runPlugin(spec, () => PluginLoader.loadExternal([origin], "server", { error })),

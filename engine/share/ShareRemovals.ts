@@ -48,10 +48,12 @@ export const make = Effect.fnUntraced(function* (
   })
 
   return {
+    /** Where the share was created, if that is known. */
+    hostOf: (share: ShareSchema) => Effect.map(find(keyOf(share)), (removal) => removal?.host),
     /** Goes where the share was created, whatever the user's settings say later. */
     remember: Effect.fnUntraced(
       function* (sessionID: SessionID, share: ShareSchema) {
-        if (yield* find(keyOf(share))) return
+        if ((yield* find(keyOf(share)))?.share.secret === share.secret) return
         yield* documents.write(keyOf(share), { sessionID, host: yield* service.host, share })
       },
       Effect.ignore({ log: "Warn", message: "a share can't be remembered" }),

@@ -81,7 +81,7 @@ export const followSessions = ({ events, providers, sessions, service, store, re
     const remove = Effect.fnUntraced(function* (sessionID: SessionID) {
       yield* Effect.logInfo("removing share", { sessionID })
       const share = yield* shareOf(sessionID)
-      if (share) yield* service.remove(share)
+      if (share) yield* service.remove(share, yield* removals.hostOf(share))
       yield* store.delete(sessionID)
       if (share) yield* removals.forget(share)
       queue.setShare(sessionID, undefined)

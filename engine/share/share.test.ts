@@ -45,7 +45,7 @@ const shareService = Effect.acquireRelease(
       requests.push({ call, headers: request.headers, body: await json(request) })
       response.setHeader("content-type", "application/json")
       response.statusCode = status.current
-      response.end(JSON.stringify({ id: "a/b", url: "https://share.test/a", secret: "very-secret" }))
+      response.end(JSON.stringify({ id: "a/b", url: "https://share.test/a", secret: `secret-${requests.length}` }))
     })
     await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve))
     const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -124,7 +124,7 @@ it.effect("a shared session and its changes reach the service, each thing once i
       const first = yield* received(2)
       assert.deepStrictEqual(calls(), ["POST /api/share", "POST /api/share/a%2Fb/sync"])
       assert.sameMembers(types(first), ["session", "message", "part", "session_diff", "model"])
-      assert.strictEqual(first.body.secret, "very-secret")
+      assert.strictEqual(first.body.secret, "secret-1")
       assert.notMatch(JSON.stringify(first.body), /Bearer own|apiKey/)
 
       for (const word of ["a", "b", "c"]) yield* Session.use.updatePart({ ...part, text: word })
@@ -134,7 +134,7 @@ it.effect("a shared session and its changes reach the service, each thing once i
       assert.strictEqual(second.body.data[0].data.text, "c")
 
       yield* SessionShare.use.unshare(id)
-      assert.deepInclude(requests[3], { call: "DELETE /api/share/a%2Fb", body: { secret: "very-secret" } })
+      assert.deepInclude(requests[3], { call: "DELETE /api/share/a%2Fb", body: { secret: "secret-1" } })
       assert.notProperty(yield* Session.use.get(id), "share")
       yield* Session.use.updatePart(part)
       yield* Effect.andThen(TestClock.adjust("1 minute"), aMoment)
@@ -147,16 +147,17 @@ it.effect("the share of a deleted session is deleted too, and tried again as lon
   withAddress(
     Effect.fnUntraced(function* ({ calls, received, status }) {
       const { id } = yield* Session.use.create()
-      yield* ShareNext.use.create(id)
+      yield* Effect.repeat(ShareNext.use.create(id), { times: 1 })
       yield* Effect.promise(() => disposeInstance(instance.directory))
       yield* ShareNext.use.init()
       status.current = 503
       yield* Session.use.remove(id)
-      yield* received(2)
+      assert.deepStrictEqual((yield* received(3)).body, { secret: "secret-2" })
       status.current = 404
-      yield* Effect.andThen(TestClock.adjust("10 minutes"), received(3))
+      yield* Effect.andThen(TestClock.adjust("10 minutes"), received(4))
       yield* Effect.andThen(TestClock.adjust("1 hour"), aMoment)
-      assert.deepStrictEqual(calls(), ["POST /api/share", ...Array(2).fill("DELETE /api/share/a%2Fb")])
+      const expected = ["POST /api/share", "DELETE /api/share/a%2Fb"].flatMap((call) => [call, call])
+      assert.deepStrictEqual(calls(), expected)
     }),
   ),
 )
@@ -179,6 +180,22 @@ it.effect("the next engine deletes the share of a session that was deleted at th
     yield* run({}, Session.use.remove(id))
     yield* run({}, received(2))
     assert.deepStrictEqual(calls(), ["POST /api/share", "DELETE /api/share/a%2Fb"])
+  }),
+)
+
+it.effect("a share is deleted where it was created, whatever the settings say by then", () =>
+  Effect.gen(function* () {
+    const [first, second] = [yield* shareService, yield* shareService]
+    const data = yield* home
+    const run = <A, E, R>(url: string, work: Effect.Effect<A, E, R>) =>
+      work.pipe(inInstance, Effect.provide(engine(data, { config: { enterprise: { url } } })), Effect.scoped)
+    const { id } = yield* run(
+      first.url,
+      Effect.tap(Session.use.create(), ({ id }) => SessionShare.use.share(id)),
+    )
+    yield* run(second.url, SessionShare.use.unshare(id))
+    assert.include(first.calls(), "DELETE /api/share/a%2Fb")
+    assert.deepStrictEqual(second.calls(), [])
   }),
 )
 

@@ -55,8 +55,8 @@ const noGit = "--glob=!**/.git/**"
 
 const coversAll = (pattern: string) => ["*", "**", "**/*"].includes(pattern)
 
-/** In other names ripgrep would see a mistake, or in `[id].ts` only a choice of letters. */
-const isPlainName = (pattern: string) => /^([\w.*?-]|\{[\w.*?,-]+\})+$/.test(pattern)
+/** In other names ripgrep would see a mistake, in `[id].ts` only a choice of letters, and nothing in `{.test,}`'s second part. */
+const isPlainName = (pattern: string) => /^([\w.*?-]|\{[\w.*?-]+(,[\w.*?-]+)*\})+$/.test(pattern)
 
 /**
  * ripgrep takes what one of its globs names even if it is hidden or ignored: for `**` that would be all of `node_modules`.

@@ -7,7 +7,8 @@ import { type DescribedRequest, describedRequests, type Document, oddRequests } 
 import { openServer } from "../testing/openServer.ts"
 
 const openDescribed = async () => {
-  const engine = await openServer([[() => true, "Fine."]])
+  // New sessions name a workspace.
+  const engine = await openServer([[() => true, "Fine."]], { environment: { TESSARET_WORKSPACE_ID: "wrk_1" } })
   const headers = { "x-tessaret-directory": encodeURIComponent(engine.folder()), "content-type": "application/json" }
   const document = (await (await fetch(`${engine.baseUrl}/doc`)).json()) as Document
   const send = async ({ method, path, query, body }: DescribedRequest) => {

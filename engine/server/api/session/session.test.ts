@@ -36,6 +36,7 @@ describe("the session routes", () => {
     })
     expect((await ask("POST /session", "{")).status).toBe(400)
     expect((await ask("POST /session", { title: 1 })).status).toBe(400)
+    expect((await ask("POST /session", { workspaceID: "wrk_elsewhere" })).status).toBe(400)
   })
 
   it("a conversation can be read page by page, each message once", async () => {
@@ -84,11 +85,15 @@ describe("the session routes", () => {
     const { body: session } = await ask("POST /session")
     const { status } = await ask(`POST /session/${session.id}/prompt_async`, say("Hello", { agent: "nobody" }))
     expect(status).toBe(204)
-    let heard = await stream.next()
-    while (!heard.done && (heard.value as { type: string }).type !== "session.error") heard = await stream.next()
+    const heard: Array<unknown> = []
+    // The prompt tells of it, and so does the route.
+    for await (const event of stream) {
+      if ((event as { type: string }).type === "session.error") heard.push(event)
+      if (heard.length === 2) break
+    }
     const error = { data: { message: expect.stringContaining("nobody") } }
-    expect(heard.value).toMatchObject({ properties: { sessionID: session.id, error } })
-    expect(JSON.stringify(heard.value)).not.toContain("file:")
+    expect(heard).toMatchObject(Array(2).fill({ properties: { sessionID: session.id, error } }))
+    expect(JSON.stringify(heard)).not.toContain("file:")
   })
 
   it("the agent waits until the user allows what it wants to do", async () => {

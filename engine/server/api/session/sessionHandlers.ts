@@ -4,6 +4,7 @@ import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import { BadRequest, InternalServerError } from "effect/http-api/HttpApiError"
 import * as Agent from "../../../agent/Agent.ts"
 import * as Database from "../../../foundation/database/Database.ts"
+import { NamedError } from "../../../foundation/error/NamedError.ts"
 import * as EventV2Bridge from "../../../foundation/event/EventV2Bridge.ts"
 import type { SessionID } from "../../../foundation/identifier/SessionID.ts"
 import * as InstanceState from "../../../foundation/instance/InstanceState.ts"
@@ -83,7 +84,10 @@ export const sessionHandlers = HttpApiBuilder.group(
     const report = Effect.fnUntraced(function* (sessionID: SessionID, providerID: string, cause: Cause.Cause<unknown>) {
       if (Cause.hasInterruptsOnly(cause)) return
       yield* Effect.logError("prompt_async failed", { sessionID }, cause)
-      const error = MessageV2.fromError(Cause.squash(cause), { providerID })
+      const failure = Cause.squash(cause)
+      // One that was made for clients, such as an unknown agent, has its text in its data.
+      const error =
+        failure instanceof NamedError.Unknown ? failure.toObject() : MessageV2.fromError(failure, { providerID })
       yield* events.publish(SessionError, { sessionID, error })
     })
 
@@ -207,7 +211,10 @@ export const sessionHandlers = HttpApiBuilder.group(
       .handleRaw(
         "create",
         Effect.fn("SessionHttpApi.create")(function* ({ request }) {
-          return yield* shares.create(yield* bodyOf(request, CreateInput))
+          const input = yield* bodyOf(request, CreateInput)
+          // Where no workspace is served, nobody could read or delete the session.
+          if (input?.workspaceID && !(yield* InstanceState.workspaceID)) return yield* new BadRequest()
+          return yield* shares.create(input)
         }),
       )
       .handleRaw(
