@@ -54,6 +54,7 @@ export const createEngine = ({ logger, freePort, environment, onEvent, onStarted
   let connection = firstStart.promise
   // Whoever asks later hears of the failure then.
   connection.catch(() => {})
+  const started = Promise.withResolvers<void>()
   let running: LocalSidecarSupervisor | undefined
   let isWanted = true
 
@@ -103,7 +104,6 @@ export const createEngine = ({ logger, freePort, environment, onEvent, onStarted
       started.resolve()
     }
   }
-  const started = Promise.withResolvers<void>()
 
   return {
     connection: () => connection,

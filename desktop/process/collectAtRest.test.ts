@@ -22,3 +22,27 @@ it("a process that rests gives back what its work has left in memory", () => {
   )
   expect([status, stderr]).toEqual([0, ""])
 }, 70_000)
+
+/** Ends well when nothing has been collected for a while, after the first time. */
+const fullScript = `
+  import { PerformanceObserver } from "node:perf_hooks"
+  import { setTimeout as pause } from "node:timers/promises"
+  import { collectAtRest } from ${JSON.stringify(new URL("./collectAtRest.ts", import.meta.url))}
+  globalThis.held = Array.from({ length: 1_000_000 }, (_, index) => ({ index }))
+  await pause(100)
+  let collections = 0
+  new PerformanceObserver((list) => (collections += list.getEntries().length)).observe({ entryTypes: ["gc"] })
+  collectAtRest({ after: 0, rest: 200, work: 50 })
+  while (collections === 0) await pause(50)
+  const first = collections
+  await pause(1_500)
+  process.exit(collections - first)
+`
+
+it("a process that needs much memory rests too", () => {
+  const { status, stderr } = spawnSync(process.execPath, ["--input-type=module", "--eval", fullScript], {
+    encoding: "utf8",
+    timeout: 60_000,
+  })
+  expect([status, stderr]).toEqual([0, ""])
+}, 70_000)

@@ -30,6 +30,8 @@ export const collectAtRest = ({ after = 10_000, rest = 500, work = 1_000 }: Rest
     if (spent > rest * breathing || worked < work) return
     worked = 0
     collect()
+    // That was no work. It would count for the next time, and a process with much in memory would never come to rest.
+    before = process.cpuUsage()
   }
   setTimeout(() => setInterval(look, rest).unref(), after).unref()
 }

@@ -62,6 +62,11 @@ it("a shell that fails as an interactive one is asked once more as a login shell
   })
 })
 
+it("a path that no program can have is no shell", async () => {
+  const { environment, lines } = await load(`${import.meta.filename}/bash`)
+  expect([environment, lines]).toEqual([undefined, [expect.stringContaining("Falling back to app environment")]])
+})
+
 it("a shell that hangs is given up after a while, with what it hangs in, though they ignore being asked to end", async () => {
   using folder = temporaryFolder()
   const hang = `sh -c 'sleep 20; : ${folder.path}'`

@@ -20,30 +20,39 @@ const options: SpawnOptionsWithStdioTuple<StdioNull, StdioPipe, StdioNull> = {
   windowsHide: true,
 }
 
-/** Asks a shell for its environment, started as an interactive login shell or as a plain login shell. */
+/** Asks a shell for its environment, started as an interactive login shell or as a plain login shell. Never fails. */
 export const probe = async (shell: string, mode: "-il" | "-l", timeout = TIMEOUT): Promise<ProbeResult> => {
+  const patience = AbortSignal.timeout(timeout)
+  try {
+    const { status, output } = await ask(shell, mode, patience)
+    if (status !== 0) return unavailable(`exited with non-zero status for ${shell} ${mode}`)
+    const value = parseShellEnv(output)
+    if (Object.keys(value).length === 0) return unavailable(`returned empty env for ${shell} ${mode}`)
+    return { type: "Loaded", value }
+  } catch (error) {
+    if (patience.aborted) return { type: "Timeout" }
+    return unavailable(`failed for ${shell} ${mode}: ${(error as Error).message}`)
+  }
+}
+
+const ask = async (shell: string, mode: string, patience: AbortSignal) => {
   const child = spawn(shell, [mode, "-c", "env -0"], options)
   // Not by its process alone: what a shell hangs in is most often a program that it started.
   const end = () => endProcessGroup(child.pid!)
   process.once("exit", end)
   const output: Buffer[] = []
   child.stdout.on("data", (chunk: Buffer) => output.push(chunk))
-  const patience = AbortSignal.timeout(timeout)
   try {
     const [status] = await once(child, "close", { signal: patience })
-    if (status !== 0) return unavailable(`exited with non-zero status for ${shell} ${mode}`)
+    return { status, output: Buffer.concat(output) }
   } catch (error) {
-    if (!patience.aborted) return unavailable(`failed for ${shell} ${mode}: ${(error as Error).message}`)
-    end()
+    if (patience.aborted) end()
     // A program that has left the group may still hold it.
     child.stdout.destroy()
-    return { type: "Timeout" }
+    throw error
   } finally {
     process.off("exit", end)
   }
-  const value = parseShellEnv(Buffer.concat(output))
-  if (Object.keys(value).length === 0) return unavailable(`returned empty env for ${shell} ${mode}`)
-  return { type: "Loaded", value }
 }
 
 const unavailable = (complaint: string): ProbeResult => {

@@ -23,8 +23,6 @@ it.each([
 })
 
 it("no server and no address are not healthy", async () => {
-  expect(await Promise.all(["http://127.0.0.1:2", "not an address"].map((url) => checkHealth(url, "x")))).toEqual([
-    false,
-    false,
-  ])
+  const urls = ["http://127.0.0.1:2", "not an address", "file:///etc"]
+  expect(await Promise.all(urls.map((url) => checkHealth(url, "x")))).toEqual([false, false, false])
 })

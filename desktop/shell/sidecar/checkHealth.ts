@@ -8,7 +8,7 @@ const routes = ["/api/health", "/global/health"]
 
 /** Whether an engine's server at this address is up and knows the password. Never fails. */
 export const checkHealth = async (url: string, password: string | undefined): Promise<boolean> => {
-  if (!URL.canParse(url)) return false
+  if (URL.parse(url)?.protocol !== "http:") return false
   const headers = password ? { authorization: basicAuthorization(ENGINE_USERNAME, password) } : undefined
   for (const route of routes) if (await succeeds(new URL(route, url), headers)) return true
   return false
