@@ -152,7 +152,7 @@ export const calibrationChannels = {
     "vantelo:workspace:calibration-load",
     () => vanteloCalibrationLoadRequestSchema,
     () => vanteloCalibrationWorkspaceResponseSchema,
-    ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "WORKSPACE_QUERY_FAILED"],
+    ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "DISK_FULL", "WORKSPACE_QUERY_FAILED"],
   ),
   calibrationExecute: channel(
     "vantelo:workspace:calibration-execute",

@@ -18,7 +18,7 @@ export interface OneFileOptions {
 export const oneFile = ({ room, input, name, external, plugins = [] }: OneFileOptions): UserConfig => {
   const root = join(projectRoot, room)
   const outDir = join(root, "dist")
-  const unfinished = `${name}.${process.pid}.js`
+  const unfinished = `${name}.unfinished.js`
   return {
     root,
     publicDir: false,

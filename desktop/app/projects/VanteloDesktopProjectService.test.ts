@@ -72,6 +72,12 @@ it("the projects that were open last come first, then those that changed last, f
   expect(await names()).toBe("12765")
 })
 
+it("a project opens also when its runs can't be read", async () => {
+  using app = open({ hasFinishedSlides: () => Promise.reject(new Error("Damaged")) })
+  const id = await app.create("Deck")
+  expect(await app.projects.open(id)).toEqual(await app.projects.recent())
+})
+
 it("a project opens on its last page, and only on pages that it has", async () => {
   let hasFinishedSlides = false
   using app = open({ hasFinishedSlides: async () => hasFinishedSlides })

@@ -168,7 +168,8 @@ export class VanteloDesktopProjectService {
   }
 
   async #contextOf(project: ProjectSnapshot, workspace: VanteloProjectWorkspaceView): Promise<ProjectContext> {
-    const hasFinishedSlides = (await this.#options.hasFinishedSlides?.(project)) ?? false
+    // Where its runs can't be read, the page that shows them says so.
+    const hasFinishedSlides = await this.#options.hasFinishedSlides?.(project).catch(() => false)
     return { project, workspace, ...(hasFinishedSlides && { hasFinishedSlides }) }
   }
 

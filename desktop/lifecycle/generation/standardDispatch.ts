@@ -59,7 +59,7 @@ export const prepareStandardGenerationTask = async (
   }
 }
 
-export const loadTemplateContext = async (
+const loadTemplateContext = async (
   reader: StandardGenerationReader,
   project: ProjectSnapshot,
   pageType: string,

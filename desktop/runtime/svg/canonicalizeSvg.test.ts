@@ -155,5 +155,6 @@ it("deep and huge pages take no longer than they should", () => {
   canonicalizeSvg(
     page(`<style>${"/*".repeat(200_000)}</style>${`<rect style="fill:${"a".repeat(1000)}"/>`.repeat(1000)}`),
   )
+  canonicalizeSvg(page(`<style>g > rect { ${"a".repeat(200_000)} }</style>`))
   expect(performance.now() - started).toBeLessThan(10_000)
 })

@@ -45,7 +45,7 @@ const keptProperties = (statements: readonly StyleStatement[]): ReadonlySet<stri
   const named = new Set(
     statements
       .filter(isUnreadable)
-      .flatMap((text) => Array.from(text.toLowerCase().matchAll(/[a-z-]+(?=\s*:)/g), ([name]) => name)),
+      .flatMap((text) => Array.from(text.toLowerCase().matchAll(/(?<![a-z-])[a-z-]+(?=\s*:)/g), ([name]) => name)),
   )
   const longhands = Object.entries(shorthands).filter(([shorthand]) => named.has(shorthand))
   return new Set(

@@ -10,10 +10,19 @@ const onUnsafeChange = vi.fn()
 
 const members = ["executeCalibration", "startCalibrationTask", "startExportPresentation", "loadCalibration"] as const
 
-const open = (calibration?: keyof ReturnType<typeof exampleCalibrationStates>, preserveText = false) =>
+const refusal = <const Code extends string>(code: Code) => ({ schemaVersion: 1, ok: false, error: { code } }) as const
+
+type Refusal = ReturnType<typeof refusal<"DISK_FULL" | "WORKSPACE_QUERY_FAILED">>
+
+const open = (
+  calibration?: keyof ReturnType<typeof exampleCalibrationStates>,
+  preserveText = false,
+  firstAnswers: readonly Refusal[] = [],
+) =>
   openPage(
     (api) => {
       for (const name of members) vi.spyOn(api.vanteloWorkspaces, name)
+      for (const answer of firstAnswers) vi.mocked(api.vanteloWorkspaces.loadCalibration).mockResolvedValueOnce(answer)
       return (
         <DeliveryCalibrationPage
           projectId="project-00"
@@ -228,7 +237,7 @@ it("tells the times of the history in the language of the page", async () => {
 it("says that the disk is full when that keeps the deck from being exported", async () => {
   const api = open()
   await see(t("calibration.export.action"))
-  const full = { schemaVersion: 1, ok: false, error: { code: "DISK_FULL" } } as const
+  const full = refusal("DISK_FULL")
   vi.mocked(api.vanteloWorkspaces.startCalibrationTask).mockResolvedValue(full)
   vi.spyOn(console, "error").mockImplementation(() => {})
   await press(t("calibration.export.action"))
@@ -238,6 +247,29 @@ it("says that the disk is full when that keeps the deck from being exported", as
   vi.mocked(api.vanteloWorkspaces.executeCalibration).mockResolvedValueOnce(full)
   await press(t("calibration.layer.forward"))
   await see(new RegExp(t("calibration.save.diskFull").slice(-60)))
+})
+
+it("says the same of an export that was under way when the page opened", async () => {
+  const api = open("exporting")
+  await see(t("calibration.export.task.GENERATING"))
+  const running = await api.vanteloWorkspaces.loadExportTask({ projectId: "project-00" })
+  if (!running.ok) throw new Error(running.error.code)
+  const failed = { status: "FAILED", phase: "FINISHED", canCancel: false, failure: { code: "DISK_FULL" } } as const
+  const task = { ...running.data.task, ...failed }
+  vi.spyOn(api.vanteloWorkspaces, "loadExportTask").mockResolvedValue({ ...running, data: { task } })
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  await wait(500)
+  await see(t("calibration.history.DISK_FULL"))
+  expect(screen.queryByText(t("calibration.action.failed"))).toBeNull()
+})
+
+it("says why a deck can't be opened, as far as its user can help it", async () => {
+  open(undefined, false, [refusal("DISK_FULL"), refusal("WORKSPACE_QUERY_FAILED")])
+  await see(t("calibration.history.DISK_FULL"))
+  await press(t("calibration.retry"))
+  await see(t("calibration.loadError"))
+  await press(t("calibration.retry"))
+  await see(t("calibration.export.action"))
 })
 
 it("warns when a change may be lost, stays on the page, and saves again", async () => {

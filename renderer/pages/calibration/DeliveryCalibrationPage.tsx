@@ -41,7 +41,14 @@ export function DeliveryCalibrationPage(props: DeliveryCalibrationPageProps) {
   return (
     <Show
       when={calibration.workspace()}
-      fallback={<CalibrationState failed={calibration.failed()} t={props.t} onReload={() => void calibration.load()} />}
+      fallback={
+        <CalibrationState
+          failed={calibration.failed()}
+          isDiskFull={calibration.refusal() === "DISK_FULL"}
+          t={props.t}
+          onReload={() => void calibration.load()}
+        />
+      }
     >
       {(workspace) => (
         <CalibrationLayout
@@ -148,11 +155,13 @@ function CalibrationNotices(props: CalibrationView & { readonly unsafe: boolean 
 
 interface CalibrationStateProps {
   readonly failed: boolean
+  readonly isDiskFull: boolean
   readonly t: VanteloTranslator
   readonly onReload: () => void
 }
 
 function CalibrationState(props: CalibrationStateProps) {
+  const failure = () => (props.isDiskFull ? "calibration.history.DISK_FULL" : "calibration.loadError")
   return (
     <div
       class="empty calibration__state"
@@ -163,7 +172,7 @@ function CalibrationState(props: CalibrationStateProps) {
         <Icon name={props.failed ? "warning" : "slides"} />
       </span>
       <p class={props.failed ? "empty__title" : "waiting"}>
-        {props.t(props.failed ? "calibration.loadError" : "calibration.loading")}
+        {props.t(props.failed ? failure() : "calibration.loading")}
       </p>
       <Show when={props.failed}>
         <button type="button" class="button" onClick={() => props.onReload()}>

@@ -179,15 +179,14 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     return exports.start(project.revision, calibrationVersion.id)
   }
 
+  const failHistory = (error: Error) => {
+    console.error("calibration history action failed", error)
+    setHistoryFailure(exportObstacle(error.message) ?? "actionFailed")
+  }
   /** The panel's own actions, one at a time. They tell there when they fail. */
   const guarded = createHistoryAction("history", async (action: () => Promise<unknown>) => {
     setHistoryFailure(undefined)
-    try {
-      await action()
-    } catch (error) {
-      console.error("calibration history action failed", error)
-      setHistoryFailure(exportObstacle((error as Error).message) ?? "actionFailed")
-    }
+    await action().catch(failHistory)
   })
   const exportDeck = createTask("export", () =>
     guarded(async () => {
@@ -206,7 +205,7 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     void exports
       .resume()
       .then((outcome) => (outcome === "SAVED" ? record.refresh() : undefined))
-      .catch(fail("export"))
+      .catch(failHistory)
     return () => {
       disposed = true
       clearTimeout(activityTimer)
@@ -244,7 +243,7 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     startProposal,
     resolveProposal,
     exportTask: exports.task,
-    cancelExport: () => exports.cancel().catch(() => void setHistoryFailure("actionFailed")),
+    cancelExport: () => exports.cancel().catch(failHistory),
     exportDeck,
     restore,
     exportVersion: (action: ExportVersionAction, exportId: string) =>

@@ -21,7 +21,7 @@ export interface CalibrationRecord {
   readonly failed: Accessor<boolean>
   readonly saveState: Accessor<SaveState>
   readonly isUnsafe: () => boolean
-  /** The code with which the application refused the last change that it was to store. */
+  /** The code with which the application refused to open the deck, or the last change that it was to store. */
   readonly refusal: Accessor<string | undefined>
   readonly load: () => Promise<void>
   /** Rejects when the deck can't be read; then everything stays as it was. */
@@ -175,7 +175,8 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
       try {
         await refresh()
         void completePictures()
-      } catch {
+      } catch (error) {
+        setRefusal((error as Error).message)
         setFailed(true)
       }
     },
