@@ -157,9 +157,13 @@ layer(LayerNode.compile(AppProcess.node), { excludeTestServices: true })("AppPro
     it.effect("leaves the background of a command alone that ended well, and clears that of one that failed", () =>
       Effect.gen(function* () {
         const { string } = yield* AppProcess.Service
-        const startSleeper = (exit: number) => shell(`sleep 60 >/dev/null 2>&1 & echo $!; exit ${exit}`)
+        const sleeper = "sleep 60 >/dev/null 2>&1 & echo $!"
+        const startSleeper = (exit: number) => shell(`${sleeper}; exit ${exit}`)
         const inPipeline = (exit: number) => ChildProcess.pipeTo(startSleeper(exit), shell("cat"))
-        for (const start of [startSleeper, inPipeline]) {
+        // The system closes the output of a program before it tells of its end.
+        const endingLate = (exit: number) => shell(`${sleeper}; exec >&- 2>&-; sleep 0.2; exit ${exit}`)
+        const lateInPipeline = (exit: number) => ChildProcess.pipeTo(endingLate(exit), shell("cat"))
+        for (const start of [startSleeper, inPipeline, endingLate, lateInPipeline]) {
           const kept = Number(yield* string(start(0)))
           assert.isTrue(isAlive(kept))
           process.kill(kept)

@@ -1,6 +1,6 @@
 /** Starts other programs and ends them, with everything that they started, when their scope closes. */
 import * as NodeChildProcessSpawner from "@effect/platform-node/NodeChildProcessSpawner"
-import { Effect, Latch, Layer, Stream } from "effect"
+import { Effect, Exit, Latch, Layer, Stream } from "effect"
 import * as PlatformError from "effect/PlatformError"
 import * as ChildProcess from "effect/process/ChildProcess"
 import * as Spawner from "effect/process/ChildProcessSpawner"
@@ -72,12 +72,32 @@ const keepBackground = (handle: Handle) =>
     if (status._tag === "Signaled" || status.code === 0) yield* Effect.asVoid(handle.unref)
   }).pipe(Effect.ignore)
 
+/**
+ * A program closes its output a moment before its end is known, and a busy machine makes that moment long. Whoever has
+ * read all of the output and needs no more would otherwise stop what is about to end well.
+ */
+const awaitEndAfterOutput = (handle: Handle) => {
+  let isClosed = false
+  const noted = <A, E>(output: Stream.Stream<A, E>) =>
+    Stream.onEnd(
+      output,
+      Effect.sync(() => void (isClosed = true)),
+    )
+  const ended = Effect.suspend(() =>
+    isClosed ? Effect.ignore(Effect.timeout(Effect.interruptible(handle.exitStatus), grace)) : Effect.void,
+  )
+  return { ended, handle: Spawner.makeHandle({ ...handle, stdout: noted(handle.stdout), all: noted(handle.all) }) }
+}
+
 export const layer = Layer.effect(
   Service,
   Effect.map(Service, (platform) => {
     const spawn = Effect.fnUntraced(function* (command: ChildProcess.StandardCommand) {
-      const handle = yield* Effect.mapError(platform.spawn(findOnWindows(bounded(command))), explained)
-      yield* Effect.addFinalizer(() => keepBackground(handle))
+      const started = yield* Effect.mapError(platform.spawn(findOnWindows(bounded(command))), explained)
+      const { handle, ended } = awaitEndAfterOutput(started)
+      yield* Effect.addFinalizer((exit) =>
+        Effect.andThen(Exit.isSuccess(exit) ? ended : Effect.void, keepBackground(handle)),
+      )
       return handle
     })
     return Spawner.make((command) =>
