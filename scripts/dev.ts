@@ -27,6 +27,7 @@ const server = await createServer({
 await server.listen()
 process.env[DEVELOPMENT_SERVER] = `http://${host}:${port}`
 process.env["VANTELO_DEBUGGING_PORT"] ??= "9222"
+process.env["VANTELO_INSPECT"] ??= "1"
 const { openVantelo } = await import("../desktop/main.ts")
 // After it, because a restart begins with the environment that it finds, and the model ends with this process.
 const { offerScriptedModel } = await import("./offerScriptedModel.ts")

@@ -118,6 +118,42 @@ test("a zoom gesture zooms nothing by itself", async () => {
   expect(await page.evaluate("devicePixelRatio")).toBe(1)
 })
 
+test("the menu of a text offers what can be done with it, and no more", async () => {
+  const menu = async () => {
+    await page.click("#text", { button: "right" })
+    const items = page.getByRole("menuitem")
+    return { items, names: await items.allTextContents() }
+  }
+  await page.fill("#text", "Ada")
+  await page.press("#text", "End")
+  expect((await menu()).names).toEqual(["Paste"])
+  await page.keyboard.press("Escape")
+  await page.locator("#text").selectText()
+  const { items, names } = await menu()
+  expect(names).toEqual(["Cut", "Copy", "Paste"])
+  await items.getByText("Cut").click()
+  await until(async () => (await page.inputValue("#text")) === "")
+  expect(await items.count()).toBe(0)
+  const { items: next } = await menu()
+  await next.getByText("Paste").click()
+  await until(async () => (await page.inputValue("#text")) === "Ada")
+
+  const isOffered = await page.evaluate(`document.querySelector("h1").dispatchEvent(
+    new MouseEvent("contextmenu", { bubbles: true, composed: true, cancelable: true }))`)
+  expect([isOffered, await next.count()]).toEqual([false, 0])
+})
+
+test("keys of the browser do nothing, and those of the page still work", async () => {
+  const leftToTheBrowser = (init: object) =>
+    page.evaluate<boolean>(`document.body.dispatchEvent(
+      new KeyboardEvent("keydown", { bubbles: true, cancelable: true, ...${JSON.stringify(init)} }))`)
+  for (const key of [{ key: "F12" }, { key: "F3" }, ...["p", "f"].map((letter) => ({ key: letter, ctrlKey: true }))]) {
+    expect(await leftToTheBrowser(key), JSON.stringify(key)).toBe(false)
+  }
+  expect(await leftToTheBrowser({ key: "I", ctrlKey: true, shiftKey: true })).toBe(false)
+  for (const key of ["c", "v", "x", "z", "a"]) expect(await leftToTheBrowser({ key, ctrlKey: true }), key).toBe(true)
+})
+
 test("edit commands act on what has the focus", async () => {
   await page.focus("#text")
   await call(page, "edit", "selectAll")

@@ -7,6 +7,7 @@ import { DevTools, quietly } from "./DevTools.ts"
 import { ownProcessGroup } from "../../process/processTree.ts"
 import type { FirstWindow } from "./FirstWindow.ts"
 import { findBrowser } from "./findBrowser.ts"
+import { settleProfile } from "./settleProfile.ts"
 
 /** What a browser does for its user's sake, and an application's window must not. */
 const quiet = [
@@ -56,6 +57,7 @@ export class Browser {
   constructor(options: BrowserOptions) {
     mkdirSync(options.profile, { recursive: true, mode: 0o700 })
     removeForeignLock(options.profile)
+    settleProfile(options.profile)
     this.#process = spawn(findBrowser(), launchArguments(options), {
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
       detached: ownProcessGroup,

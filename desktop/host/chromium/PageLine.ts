@@ -1,3 +1,4 @@
+import type { EditCommand } from "../port/HostWindow.ts"
 import { bridgeWorld, longestText } from "./bridgeScripts.ts"
 import { quietly, type DevToolsSession } from "./DevTools.ts"
 import { pageOrigin } from "./pageAddress.ts"
@@ -12,7 +13,11 @@ export interface PageMessage {
   readonly signal?: PageSignal
 }
 
-export type PageSignal = { readonly leave: string } | { readonly zoom: "in" | "out" } | { readonly wantsPath: true }
+export type PageSignal =
+  | { readonly leave: string }
+  | { readonly zoom: "in" | "out" }
+  | { readonly edit: EditCommand }
+  | { readonly wantsPath: true }
 
 /** Where an answer to a message has to go: the page may have been replaced in the meantime. */
 export type Reply = (answer: { readonly value: unknown } | { readonly error: string }) => void

@@ -153,6 +153,7 @@ export class WindowPage {
   #obey(signal: PageSignal): void {
     if ("leave" in signal) this.#leave(signal.leave)
     else if ("zoom" in signal) this.#events.emit("zoom-gesture", signal.zoom)
+    else if ("edit" in signal) this.edit(signal.edit)
     else void quietly(this.#tellPath())
   }
 

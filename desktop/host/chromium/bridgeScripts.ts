@@ -11,7 +11,7 @@ const source = (name: string) =>
   readFileSync(new URL(`./page/${name}.js`, import.meta.url), "utf8").replaceAll(/^export /gm, "")
 
 const linkWorlds = source("linkWorlds")
-const bridgeParts = ["openLine", "windowManners", "bridgeHost"].map(source).join("\n")
+const bridgeParts = ["openLine", "windowManners", "editMenu", "bridgeHost"].map(source).join("\n")
 
 /** Frames inside the page and foreign pages have no bridge. */
 const inOwnPage = (script: string) => `if (window === top && location.origin === "${pageOrigin}") { ${script} }`
@@ -28,7 +28,8 @@ export interface ParcelAddress {
 /** For the bridge's world: what makes `host`, and the application's script in a function of its own. */
 export const bridgeScripts = (application: string, parcels: ParcelAddress): readonly string[] => [
   inOwnPage(
-    `${linkWorlds}; ${bridgeParts}; globalThis.host = makeBridgeHost(${JSON.stringify({ ...parcels, longest: longestText })})`,
+    `${linkWorlds}; ${bridgeParts}; globalThis.host = makeBridgeHost(
+      ${JSON.stringify({ ...parcels, longest: longestText })}, ${process.env["VANTELO_INSPECT"] === "1"})`,
   ),
   inOwnPage(`(() => { ${application}\n})()`),
 ]

@@ -1,7 +1,11 @@
-/** Runs in the bridge's world at the start of every page: makes the `host` that the application's bridge script uses. */
-export const makeBridgeHost = (parcels) => {
+/**
+ * Runs in the bridge's world at the start of every page: makes the `host` that the application's bridge script uses.
+ * Whoever writes pages may inspect them with the browser's own tools.
+ */
+export const makeBridgeHost = (parcels, mayInspect) => {
   const line = openLine(globalThis.postToHost, parcels)
-  const { leave } = keepWindowManners(line.signal)
+  const { leave } = keepWindowManners(line.signal, mayInspect)
+  if (!mayInspect) offerEditMenu(line.signal)
   const { publish } = linkWorlds("bridge")
   publish("open", (url) => (leave(url), null))
 

@@ -1,5 +1,5 @@
 /** Keeps the page from what a browser does by itself and an application's window must not. */
-export const keepWindowManners = (signal) => {
+export const keepWindowManners = (signal, mayInspect) => {
   const isOwn = (url) => new URL(url, document.baseURI).origin === location.origin
   const leave = (url) => {
     if (!isOwn(url)) signal({ leave: new URL(url, document.baseURI).href })
@@ -34,12 +34,19 @@ export const keepWindowManners = (signal) => {
     if (event.dataTransfer) event.dataTransfer.dropEffect = "none"
   }
 
-  // Tabs, bookmarks, history, downloads, "open", "save page", "view source", help and the task manager, and the browser's own zoom.
-  const browserKeys = /^[dghjlnostu0=+-]$/i
+  // Tabs, bookmarks, history, downloads, "open", "save page", "view source", printing, searching, and the browser's own zoom.
+  const browserCommands = /^[dfghjlnopstu0=+-]$/i
+  // Help and searching.
+  const browserKeys = /^F[13]$/
+  const inspects = ({ key, shiftKey, altKey }, isCommand) =>
+    key === "F12" || (isCommand && (shiftKey || altKey) && /^[cij]$/i.test(key))
+
   const refuseBrowserKey = (event) => {
-    const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey
+    const isCommand = event.ctrlKey || event.metaKey
     const isTaskManager = event.key === "Escape" && event.shiftKey
-    if (event.key === "F1" || isTaskManager || (isCommand && browserKeys.test(event.key))) event.preventDefault()
+    const isBrowsers =
+      browserKeys.test(event.key) || isTaskManager || (isCommand && !event.altKey && browserCommands.test(event.key))
+    if (isBrowsers || (!mayInspect && inspects(event, isCommand))) event.preventDefault()
   }
 
   const reportZoom = (event) => {

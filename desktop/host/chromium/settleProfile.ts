@@ -1,0 +1,49 @@
+import { mkdirSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { readIfThere } from "../../files/readIfThere.ts"
+
+type Preferences = { readonly [name: string]: unknown }
+
+/** What a browser does for somebody who reads the web, and an application's window must not. */
+const wanted = {
+  // It would offer to keep the model's key, in a file that anybody can read.
+  credentials_enable_service: false,
+  credentials_enable_autosignin: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+  // A picture is saved where its user wants it.
+  download: { prompt_for_download: true },
+} satisfies Preferences
+
+/** Settles in the browser's profile what no argument can settle. To be called while the browser doesn't run. */
+export const settleProfile = (profile: string): void => {
+  const folder = join(profile, "Default")
+  const file = join(folder, "Preferences")
+  const text = readIfThere(file)
+  const present = parse(text ?? "")
+  const next = JSON.stringify(merged(present, wanted))
+  if (next === text) return
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  writeFileSync(file, next, { mode: 0o600 })
+}
+
+const isRecord = (value: unknown): value is Preferences =>
+  typeof value === "object" && value !== null && !Array.isArray(value)
+
+const merged = (present: unknown, wanted: Preferences): Preferences => {
+  const before = isRecord(present) ? present : {}
+  const changes = Object.entries(wanted).map(([name, value]) => [
+    name,
+    isRecord(value) ? merged(before[name], value) : value,
+  ])
+  return { ...before, ...Object.fromEntries(changes) }
+}
+
+/** Of damaged preferences the browser itself would keep nothing either. */
+const parse = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
