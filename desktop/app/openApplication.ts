@@ -7,6 +7,7 @@ import { initializeOldLayoutEligibility } from "../shell/firstLaunch/oldLayout.t
 import { crashDumpFolder, initCrashReporter } from "../shell/logs/crashReporter.ts"
 import { initLogging } from "../shell/logs/initLogging.ts"
 import type { Logger } from "../shell/logs/runLog.ts"
+import { nativeLocale } from "../shell/texts/nativeT.ts"
 import { rendererPermissions } from "../shell/windows/rendererAddress.ts"
 import { APP_IDS, APP_NAMES, appVersion, CHANNEL, userDataFolder } from "./identity.ts"
 import { openOnboardingTestRoot } from "./onboardingTestRoot.ts"
@@ -35,6 +36,7 @@ export const openApplication = (): OpenedApplication => {
     userData,
     crashDumps: crashDumpFolder(userData),
     permissions: rendererPermissions,
+    language: nativeLocale,
     sessionData: testRoot && join(testRoot, "session"),
   })
   setApplication({ host, name, userData, version: appVersion, packaged })

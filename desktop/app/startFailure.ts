@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs"
 import { dirname } from "node:path"
 import { showAlert, type Alert } from "../host/system/showAlert.ts"
+import { systemLanguages } from "../host/system/systemLanguages.ts"
 import { formatDesktopNativeMessage } from "../shell/texts/nativeT.ts"
 import { userDataFolder } from "./identity.ts"
 
@@ -68,5 +69,7 @@ const isReadOnlyDisk = ({ code, syscall }: Failure) => code === "ENOENT" && sysc
 const nearestThere = (path: string): string =>
   existsSync(path) || dirname(path) === path ? path : nearestThere(dirname(path))
 
-const systemLanguage = (): keyof typeof texts =>
-  Intl.DateTimeFormat().resolvedOptions().locale.startsWith("zh") ? "zh" : "en"
+const systemLanguage = (): keyof typeof texts => {
+  const [language = Intl.DateTimeFormat().resolvedOptions().locale] = systemLanguages()
+  return language.startsWith("zh") ? "zh" : "en"
+}

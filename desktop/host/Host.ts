@@ -51,6 +51,8 @@ export interface HostOptions {
   readonly crashDumps?: string | undefined
   /** What the pages may do without asking. They get nothing else, and nobody is asked. */
   readonly permissions?: readonly PagePermission[] | undefined
+  /** What the user reads, such as "zh-CN", for the questions that the host itself asks. The system's by default. */
+  readonly language?: (() => string | undefined) | undefined
   /** Lets debuggers in on this loopback port; 0 takes a free one. */
   readonly debuggingPort?: number | undefined
 }

@@ -78,6 +78,15 @@ test("a browser's lock from when the machine had another name doesn't keep the a
   await next.event("loaded")
 })
 
+test("pages and questions speak the system's language, whatever texts the browser has", async () => {
+  await using application = new FixtureApplication({ env: { LC_ALL: "zh_CN.UTF-8", LANGUAGE: "" } })
+  const page = await application.page()
+  expect(await page.evaluate("navigator.languages[0]")).toBe("zh-CN")
+  const opened = page.context().waitForEvent("page")
+  void call(page, "saveFile", { title: "保存" }).catch(() => undefined)
+  await (await opened).getByRole("button", { name: "取消" }).waitFor()
+})
+
 test("an application that wants to start anew does so when it has ended", async () => {
   await using application = new FixtureApplication()
   void call(await application.page(), "relaunch").catch(() => undefined)

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto"
 import { readFileSync } from "node:fs"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
+import { homedir } from "node:os"
 import { join } from "node:path"
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
@@ -250,8 +251,10 @@ test("without a system dialog the user types the path, and a wrong one is asked 
     return next
   }
   const opened = dialog()
-  const answer = call(page, "saveFile", { title: "Save the deck" })
-  const again = await type(await opened, "/no/such/folder/deck.pptx")
+  const answer = call(page, "saveFile", { title: "Save the deck", defaultPath: "deck.pptx" })
+  const first = await opened
+  expect(await first.inputValue("[name=path]")).toBe(join(homedir(), "deck.pptx"))
+  const again = await type(first, "~/no/such/folder/deck.pptx")
   expect(await again.textContent("output")).toBe("There is no such folder")
   const nameless = await type(again, application.folder)
   expect(await nameless.textContent("output")).toBe("This is a folder: add the file's name")

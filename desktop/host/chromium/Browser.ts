@@ -6,6 +6,7 @@ import type { Readable, Writable } from "node:stream"
 import { DevTools, quietly } from "./DevTools.ts"
 import { ownProcessGroup } from "../../process/processTree.ts"
 import type { FirstWindow } from "./FirstWindow.ts"
+import { systemLanguages } from "../system/systemLanguages.ts"
 import { findBrowser } from "./findBrowser.ts"
 import { settleProfile } from "./settleProfile.ts"
 
@@ -99,13 +100,17 @@ const removeForeignLock = (profile: string) => {
   }
 }
 
-const launchArguments = ({ windowClass, profile, headless, debuggingPort, first }: BrowserOptions) => [
+const launchArguments = (
+  { windowClass, profile, headless, debuggingPort, first }: BrowserOptions,
+  languages = systemLanguages(),
+) => [
   ...quiet,
   ...(first?.launchArguments ?? ["--no-startup-window"]),
   "--remote-debugging-pipe",
   "--enable-unsafe-extension-debugging",
   `--user-data-dir=${profile}`,
   `--class=${windowClass}`,
+  ...(languages.length > 0 ? [`--accept-lang=${languages.join()}`] : []),
   ...(headless ? ["--headless"] : []),
   ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
   // Chromium refuses to run as root with its sandbox.

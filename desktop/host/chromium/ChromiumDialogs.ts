@@ -1,4 +1,5 @@
 import type { Dialogs } from "../port/Dialogs.ts"
+import type { HostTexts } from "../hostTexts.ts"
 import type { HostWindow } from "../port/HostWindow.ts"
 import { askForFiles, type FileAnswer, type FileQuestion } from "../system/askForFiles.ts"
 import type { DialogWindows } from "./DialogWindows.ts"
@@ -6,10 +7,14 @@ import { messageBox } from "./messageBox.ts"
 import { pathDialog } from "./pathDialog.ts"
 
 /** Files are asked for in the system's own dialogs, if it has some and a screen to show them on. */
-export const chromiumDialogs = (windows: () => Promise<DialogWindows>, headless: boolean): Dialogs => {
+export const chromiumDialogs = (
+  windows: () => Promise<DialogWindows>,
+  texts: () => HostTexts,
+  headless: boolean,
+): Dialogs => {
   const ask = async (owner: HostWindow | undefined, question: FileQuestion): Promise<FileAnswer> => {
     const answer = headless ? "unavailable" : await askInSystem(owner, question)
-    return answer === "unavailable" ? await pathDialog(await windows(), owner, question) : answer
+    return answer === "unavailable" ? await pathDialog(await windows(), texts(), owner, question) : answer
   }
   return {
     message: async (owner, options) => messageBox(await windows(), owner, options),

@@ -1,10 +1,12 @@
 import { join } from "node:path"
 import type { Host, HostOptions } from "../Host.ts"
 import { HostedApplication } from "../HostedApplication.ts"
+import { hostTexts } from "../hostTexts.ts"
 import { forkUtility } from "../system/forkUtility.ts"
 import { keychainEncryption } from "../system/Keychain.ts"
 import { openPath, openUrl, reveal } from "../system/openers.ts"
 import { prefersDark } from "../system/prefersDark.ts"
+import { systemLanguages } from "../system/systemLanguages.ts"
 import { chromiumDialogs } from "./ChromiumDialogs.ts"
 import { ChromiumShell } from "./ChromiumShell.ts"
 import { readClipboardImage } from "./Clipboard.ts"
@@ -13,6 +15,7 @@ import { DialogWindows } from "./DialogWindows.ts"
 /** A host on the Chromium, Chrome or Edge that the machine has. */
 export const createChromiumHost = (options: HostOptions): Host => {
   const { name, id, userData, sessionData = join(userData, "browser"), crashDumps, permissions = [] } = options
+  const texts = () => hostTexts(options.language?.() ?? systemLanguages()[0])
   const headless = process.env["VANTELO_HEADLESS"] === "1"
 
   const shell = new ChromiumShell(
@@ -38,7 +41,7 @@ export const createChromiumHost = (options: HostOptions): Host => {
     pages: shell.pages,
     channels: shell.channels,
     networkLog: shell.networkLog,
-    dialogs: chromiumDialogs(async () => new DialogWindows(await shell.running()), headless),
+    dialogs: chromiumDialogs(async () => new DialogWindows(await shell.running()), texts, headless),
     desktop: {
       openUrl,
       openPath,
