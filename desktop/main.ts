@@ -4,7 +4,7 @@
  */
 import { setImmediate } from "node:timers/promises"
 import { startupMetrics } from "./app/startupMetrics.ts"
-import { beforeQuitting, registerApplicationEvents } from "./app/applicationEvents.ts"
+import { beforeQuitting, registerApplicationEvents, returnWhenLost } from "./app/applicationEvents.ts"
 import { createEngine, type Engine } from "./app/engineServer.ts"
 import { nameTestFolders } from "./app/onboardingTestRoot.ts"
 import { openApplication, type OpenedApplication } from "./app/openApplication.ts"
@@ -50,6 +50,7 @@ const start = async (opened: OpenedApplication, build: () => Promise<void>) => {
     // One that could not open has nothing to close, and has said so.
     await (await product.catch(() => undefined))?.close()
   })
+  returnWhenLost(host, isQuitting)
   const product = openProduct(logger, engine, prepared)
   // Whoever needs it hears if something fails.
   for (const loading of [ready, built, prepared, product]) loading.catch(() => {})

@@ -1,6 +1,7 @@
 import type { Host } from "../host/Host.ts"
 import { getLogger } from "../shell/logs/initLogging.ts"
 import { write } from "../shell/logs/runLog.ts"
+import { relaunchApplication } from "../shell/windows/recoveryHandlers.ts"
 import { getLastFocusedWindow, setAppQuitting } from "../shell/windows/mainWindows.ts"
 
 /** Answers what happens to the application as a whole, from another start of it to its end. */
@@ -22,6 +23,35 @@ export const registerApplicationEvents = ({ app }: Host): void => {
     write("window", "windows lost", details, details.reason === "clean-exit" ? "info" : "error"),
   )
   for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => app.quit())
+}
+
+/** In seconds. What kills the windows of an application that has only just started would do so again. */
+const leastAge = 60
+
+interface Return {
+  readonly startAgain: () => void
+  readonly tell: () => Promise<void>
+  /** For how many seconds the application has run. */
+  readonly age: () => number
+}
+
+const ways: Return = {
+  startAgain: relaunchApplication,
+  tell: async () => (await import("./startFailure.ts")).tellLostWindows(),
+  age: () => process.uptime(),
+}
+
+/** Has the application come back when the browser has died that shows its windows, or says at least what happened. */
+export const returnWhenLost = (
+  { app }: Host,
+  isQuitting: () => boolean,
+  { startAgain, tell, age }: Return = ways,
+): void => {
+  app.on("windows-lost", ({ reason }) => {
+    if (isQuitting() || reason === "clean-exit") return
+    if (age() >= leastAge) startAgain()
+    else void tell()
+  })
 }
 
 /** Hardly ever needed, and too heavy to load before the windows. */

@@ -32,6 +32,17 @@ const texts = {
   },
 } as const
 
+const lostWindows = {
+  en: {
+    title: "Vantelo had to close",
+    text: "The browser that shows its windows has ended. Start Vantelo again. If that doesn't help, the logs in {{place}} say more.",
+  },
+  zh: {
+    title: "Vantelo 已关闭",
+    text: "显示窗口的浏览器意外退出了。请重新启动 Vantelo。如果问题仍然存在，{{place}} 中的日志有更多信息。",
+  },
+} as const
+
 interface Failure {
   readonly message?: string
   readonly code?: string
@@ -55,9 +66,15 @@ export const explainStartFailure = (error: unknown, language: keyof typeof texts
   return { title, text: formatDesktopNativeMessage(sentences[known?.cause ?? "other"], parameters) }
 }
 
+export const tellStartFailure = (error: unknown): Promise<void> => tell(explainStartFailure(error))
+
+export const tellLostWindows = (): Promise<void> => {
+  const { title, text } = lostWindows[systemLanguage()]
+  return tell({ title, text: formatDesktopNativeMessage(text, { place: userDataFolder() }) })
+}
+
 /** Whoever starts the application by a click sees no terminal. */
-export const tellStartFailure = async (error: unknown): Promise<void> => {
-  const alert = explainStartFailure(error)
+const tell = async (alert: Alert): Promise<void> => {
   console.error(`${alert.title}. ${alert.text}`)
   if (process.env["VANTELO_HEADLESS"] !== "1") await showAlert(alert)
 }
