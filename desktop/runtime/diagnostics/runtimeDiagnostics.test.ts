@@ -5,6 +5,7 @@ import { describe, expect, it } from "vitest"
 import type { BootstrapOptions } from "../installation/bootstrapVanteloPresentationRuntime.ts"
 import type { PresentationRuntime } from "../installation/PresentationRuntime.ts"
 import { VanteloRuntimeBootstrapError } from "../installation/VanteloRuntimeBootstrapError.ts"
+import { pythonExecutable } from "../testing/pythonExecutable.ts"
 import { skillPackFiles } from "../testing/skillPackFiles.ts"
 import { temporaryFolder } from "../../testing/temporaryFolder.ts"
 import {
@@ -148,11 +149,15 @@ describe("a probe", () => {
     ["fails one that ends with an error", "echo vantelo-runtime-ok; exit 1", false],
   ])("%s", async (_what, script, passes) => {
     using folder = temporaryFolder({ python3: `#!/bin/sh\n${script}\n` })
-    const pythonExecutable = join(folder.path, "python3")
-    chmodSync(pythonExecutable, 0o755)
-    const probe = fixedPythonProbe({ ...runtime, pythonExecutable })
+    const python = join(folder.path, "python3")
+    chmodSync(python, 0o755)
+    const probe = fixedPythonProbe({ ...runtime, pythonExecutable: python })
     if (passes) await expect(probe).resolves.toBeUndefined()
     else await expect(probe).rejects.toMatchObject({ code: "PYTHON_DEPENDENCIES_MISSING" })
+  })
+
+  it("passes the interpreter that makes the decks of these tests", async () => {
+    await expect(fixedPythonProbe({ ...runtime, pythonExecutable })).resolves.toBeUndefined()
   })
 
   it("looks for the installed pack first and then for the shipped one", async () => {

@@ -23,20 +23,8 @@ export const probeFailureCode = (error: unknown): VanteloRuntimeFailureCode =>
 
 export type RuntimeProbe = (runtime: PresentationRuntime) => Promise<void>
 
-export const REQUIRED_PYTHON_MODULES = [
-  "PIL",
-  "pymupdf",
-  "flask",
-  "mammoth",
-  "numpy",
-  "openpyxl",
-  "pathops",
-  "pptx",
-  "requests",
-  "uharfbuzz",
-  "xlsxwriter",
-  "yaml",
-] as const
+/** Without these no slide can be checked or written. What only some documents need is missed when they are read. */
+export const REQUIRED_PYTHON_MODULES = ["lxml.etree", "PIL.Image"] as const
 
 const MARKER = "vantelo-runtime-ok"
 const PYTHON_TIMEOUT_MS = 15_000
@@ -45,7 +33,7 @@ const importEverything = `import importlib
 for name in ${JSON.stringify(REQUIRED_PYTHON_MODULES)}: importlib.import_module(name)
 print("${MARKER}")`
 
-/** Proves that the interpreter starts and has every module that the skill pack may load. */
+/** Proves that the interpreter starts and can make decks. */
 export const fixedPythonProbe: RuntimeProbe = async ({ pythonExecutable }) => {
   try {
     const options = { windowsHide: true, timeout: PYTHON_TIMEOUT_MS, killSignal: "SIGKILL" } as const
