@@ -117,7 +117,7 @@ export class ProjectExports {
 
   async openExportVersion(projectId: string, exportId: string): Promise<void> {
     const { project, version } = await this.#requireVersion(projectId, exportId)
-    await this.#parts.delivery.open(project, version)
+    await this.#parts.delivery.open(project, version, exportFileName(project.name, version.version))
   }
 
   async revealExportVersion(projectId: string, exportId: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, rmSync, symlinkSync } from "node:fs"
+import { existsSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import type { TemplateAsset } from "@vantelo/contracts/templateAsset"
 import { beforeEach, describe, expect, it, vi } from "vitest"
@@ -122,8 +122,17 @@ describe("a deleted project", () => {
     const id = await app.create("Deck")
     const before = await app.projects.get(id)
     rmSync(before!.projectPath, { recursive: true })
-    await expect(app.projects.deleteProject(id)).rejects.toThrow("ENOENT")
+    writeFileSync(before!.projectPath, "something else")
+    await expect(app.projects.deleteProject(id)).rejects.toThrow()
     expect(await app.projects.get(id)).toEqual(before)
+  })
+
+  it("goes also when somebody has removed its folder", async () => {
+    using app = open()
+    const id = await app.create("Deck")
+    rmSync((await app.projects.get(id))!.projectPath, { recursive: true })
+    await app.projects.deleteProject(id)
+    expect([await app.projects.list(), readdirSync(app.projectsRoot)]).toEqual([[], []])
   })
 })
 

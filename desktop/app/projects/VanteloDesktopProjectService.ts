@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto"
+import { existsSync } from "node:fs"
 import { rm } from "node:fs/promises"
 import { join } from "node:path"
 import type { ProjectSnapshot, WorkflowType } from "@vantelo/contracts/project"
@@ -151,6 +152,8 @@ export class VanteloDesktopProjectService {
     try {
       await files.writeProjectSnapshot(deleted)
     } catch (failure) {
+      // Somebody has removed it already: there is nothing left that could say otherwise.
+      if (!existsSync(project.projectPath)) return
       await repository.save(project)
       throw failure
     }
