@@ -48,6 +48,8 @@ export const quickGenerationActivitySchema = z.strictObject({
   lastProgressAt: timestampSchema.optional(),
   nextRetryAt: timestampSchema.optional(),
   resumeAction: workflowResumeActionSchema.optional(),
+  /** The base URL of the chosen model, where nobody answers while the agent waits for it. */
+  unreachableModel: nonEmptyString.optional(),
 })
 
 export type QuickGenerationWorkspace = z.infer<typeof quickGenerationWorkspaceSchema>

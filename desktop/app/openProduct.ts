@@ -12,6 +12,7 @@ import { registerVanteloIpcHandlers } from "./channels/registerVanteloIpcHandler
 import { createVanteloProjectRuntime } from "./createVanteloProjectRuntime.ts"
 import type { Engine } from "./engineServer.ts"
 import { createVanteloModelSettingsIpcHandlers } from "./modelSettings/createVanteloModelSettingsIpcHandlers.ts"
+import { createUnreachableModelFinder } from "./modelSettings/createUnreachableModelFinder.ts"
 import type { EnginePreparation } from "./prepareEngine.ts"
 import { createVanteloProjectIpcHandlers } from "./projects/createVanteloProjectIpcHandlers.ts"
 import { recordEngineEvent } from "./recordEngineEvent.ts"
@@ -40,9 +41,13 @@ export const openProduct = async (
   await recovered(runtime.takeOver())
   const applier = createApplier(logger, engine, runtime.hasActiveAgentPrompts)
 
+  const findUnreachableModel = createUnreachableModelFinder({
+    baseUrl: async () => (await modelSettings.get())?.baseUrl,
+  })
+
   registerVanteloIpcHandlers({
     projects: createVanteloProjectIpcHandlers(runtime.projects, report),
-    workspaces: createWorkspaceAnswers({ ...runtime, diagnostics }, report),
+    workspaces: createWorkspaceAnswers({ ...runtime, diagnostics, findUnreachableModel }, report),
     modelSettings: createVanteloModelSettingsIpcHandlers(modelSettings, report, () => void applier.schedule()),
     templates: withoutTemplates,
     agentThinking: createAgentThinkingIpcHandlers(thinking, report),

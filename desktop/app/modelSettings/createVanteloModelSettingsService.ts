@@ -87,11 +87,12 @@ export const createVanteloModelSettingsService = ({
       ? withUsableKey(baseUrl, "API key is required for initial configuration").encryptedApiKey
       : Buffer.from(crypto.encrypt(apiKey)).toString("base64")
 
-  /** A save or a removal that came first wins. */
-  const recordSuccess = (tested: VanteloModelSettingsInput): VanteloModelConnectionResult => {
+  /** A save or a removal that came first wins. What another key has opened says nothing about the stored one. */
+  const recordSuccess = (tested: Required<VanteloModelSettingsInput>): VanteloModelConnectionResult => {
     const verifiedAt = now().toISOString()
     const stored = file.read()
-    if (stored && sameSettings(stored, tested)) file.write({ ...stored, lastVerifiedAt: verifiedAt })
+    const wasTested = stored && sameSettings(stored, tested) && decryptedKey(stored) === tested.apiKey
+    if (wasTested) file.write({ ...stored, lastVerifiedAt: verifiedAt })
     return { status: "success", verifiedAt }
   }
 
@@ -101,7 +102,7 @@ export const createVanteloModelSettingsService = ({
     try {
       const status = await requestModels({ ...settings, apiKey }, signal, request)
       signal.throwIfAborted()
-      return status === "success" ? recordSuccess(settings) : { status }
+      return status === "success" ? recordSuccess({ ...settings, apiKey }) : { status }
     } catch {
       return { status: signal.aborted ? (signal.reason as "timeout" | "cancelled") : ("network-error" as const) }
     }

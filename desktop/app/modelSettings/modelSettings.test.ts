@@ -151,8 +151,10 @@ it("only a test of the stored settings is remembered, and the next save forgets 
   const baseUrl = await serve((_request, response) => response.end('{"data":[{"id":"large-1"}]}'))
   await app.settings.save({ ...fields, baseUrl, apiKey })
   const test = (changes = {}) => app.settings.testConnection({ ...fields, baseUrl, requestId, ...changes })
-  await test({ temperature: 1 })
-  expect(await app.settings.get()).not.toHaveProperty("lastVerifiedAt")
+  for (const other of [{ temperature: 1 }, { apiKey: "another key" }]) {
+    expect(await test(other)).toMatchObject({ status: "success" })
+    expect(await app.settings.get()).not.toHaveProperty("lastVerifiedAt")
+  }
   const { verifiedAt } = await test()
   expect((await app.settings.get())?.lastVerifiedAt).toBe(verifiedAt)
   await app.settings.save({ ...fields, baseUrl })
@@ -183,7 +185,9 @@ it("pages hear that nothing can be stored without a keychain, and the engine hea
   const request = { schemaVersion: 1, ...fields, apiKey }
   const { key } = app.keychain
   app.keychain.key = undefined
-  expect(await answers.save(request, window)).toMatchObject({ error: { code: "STORAGE_UNAVAILABLE" } })
+  const unavailable = { error: { code: "STORAGE_UNAVAILABLE" } }
+  expect(await answers.save(request, window)).toMatchObject(unavailable)
+  expect(await answers.testConnection({ ...request, requestId }, window)).toMatchObject(unavailable)
   expect([report.mock.calls.length, onChange.mock.calls.length, existsSync(app.file)]).toEqual([0, 0, false])
   app.keychain.key = key
   expect(await answers.save(request, window)).toMatchObject({ data: { settings: fields } })

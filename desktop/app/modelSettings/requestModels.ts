@@ -23,7 +23,7 @@ export const requestModels = async (
   return models.includes(modelId) ? "success" : "model-not-found"
 }
 
-const modelsUrl = (baseUrl: string) => `${normalizeBaseUrl(baseUrl)}/models`
+export const modelsUrl = (baseUrl: string) => `${normalizeBaseUrl(baseUrl)}/models`
 
 const bodyOf = async (response: Response): Promise<unknown> => {
   const text = await response.text()

@@ -1,15 +1,24 @@
-import { quickGenerationChannels as channels } from "@vantelo/contracts/quickGeneration"
+import { quickGenerationChannels as channels, type QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneration"
 import { type Answers, answering, type ReportFailure } from "../channels/answering.ts"
 import type { VanteloDesktopWorkspaceService } from "./VanteloDesktopWorkspaceService.ts"
 
 export const createVanteloQuickGenerationIpcHandlers = (
   workspaces: VanteloDesktopWorkspaceService,
+  findUnreachableModel: () => Promise<string | undefined>,
   report: ReportFailure,
 ): Answers<typeof channels> => {
   const answer = answering(report)
+
+  const load = async (projectId: string): Promise<QuickGenerationWorkspace> => {
+    const quick = await workspaces.loadQuickGeneration(projectId)
+    if (quick.activity.state !== "waiting-model") return quick
+    const unreachableModel = await findUnreachableModel()
+    return unreachableModel === undefined ? quick : { ...quick, activity: { ...quick.activity, unreachableModel } }
+  }
+
   return {
     quickLoad: answer(channels.quickLoad, "loadQuickGeneration", async ({ projectId }) => ({
-      quick: await workspaces.loadQuickGeneration(projectId),
+      quick: await load(projectId),
     })),
     quickStart: answer(channels.quickStart, "startQuickGeneration", async (request) => ({
       quick: await workspaces.startQuickGeneration(request),

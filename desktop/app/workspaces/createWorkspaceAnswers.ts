@@ -21,17 +21,19 @@ export interface WorkspaceServices {
   readonly workspaces: VanteloDesktopWorkspaceService
   readonly exports: ProjectExports
   readonly diagnostics: VanteloRuntimeDiagnostics
+  /** The address of the chosen model, while nobody answers there. */
+  readonly findUnreachableModel: () => Promise<string | undefined>
 }
 
 /** Answers whatever the pages of a project ask. */
 export const createWorkspaceAnswers = (
-  { workspaces, exports, diagnostics }: WorkspaceServices,
+  { workspaces, exports, diagnostics, findUnreachableModel }: WorkspaceServices,
   report: ReportFailure,
 ): Answers<typeof VANTELO_WORKSPACE_IPC> => ({
   ...createVanteloCalibrationIpcHandlers(workspaces, report),
   ...createVanteloExportIpcHandlers(exports, pickExportDestination, report),
   ...createVanteloStandardWorkflowIpcHandlers(workspaces, pickStandardSources, report),
-  ...createVanteloQuickGenerationIpcHandlers(workspaces, report),
+  ...createVanteloQuickGenerationIpcHandlers(workspaces, findUnreachableModel, report),
   ...createVanteloNativeFillIpcHandlers(workspaces, pickNativeFillSources, report),
   ...createVanteloBeautifyIpcHandlers(workspaces, pickBeautifySource, report),
   ...createVanteloWorkspaceIpcHandlers(diagnostics, report),
