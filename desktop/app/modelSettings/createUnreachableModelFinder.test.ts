@@ -25,3 +25,18 @@ it("an address is named while nobody answers there, and is asked again only afte
   expect([await find(), await find()]).toEqual([undefined, undefined])
   expect(asked).toEqual([["HEAD", "/v1/models", undefined]])
 })
+
+it("an address stays named while it is asked again, and is forgotten with the settings", async () => {
+  const { promise: silence } = Promise.withResolvers<Response>()
+  const answers = [Promise.reject(new Error("refused")), silence]
+  let baseUrl = "https://api.acme.example/v1"
+  const find = createUnreachableModelFinder({
+    baseUrl: async () => baseUrl,
+    fetch: () => answers.shift()!,
+    lifetime: -1,
+  })
+  expect([await find(), await find()]).toEqual([baseUrl, baseUrl])
+  baseUrl = "https://api.acme.example/v2"
+  answers.push(Promise.resolve(new Response(null, { status: 404 })))
+  expect(await find()).toBeUndefined()
+})

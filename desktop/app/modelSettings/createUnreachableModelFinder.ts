@@ -10,9 +10,9 @@ export interface ReachOptions {
 }
 
 /** Who takes longer to say anything isn't there, in milliseconds. */
-const patience = 5_000
+const patience = 10_000
 
-/** Whoever asks has a page to answer. The next time, the result is known. */
+/** Whoever asks has a page to answer, and hears the rest the next time. */
 const delay = 500
 
 /**
@@ -24,24 +24,41 @@ export const createUnreachableModelFinder = ({
   fetch: request = fetch,
   lifetime = 10_000,
 }: ReachOptions): (() => Promise<string | undefined>) => {
-  let last: { readonly address: string; readonly until: number; readonly answers: Promise<boolean> } | undefined
+  let address: string | undefined
+  let isThere = true
+  let lastAnswer = -Infinity
+  let asking: Promise<void> | undefined
 
-  const answers = async (address: string) => {
-    try {
-      const response = await request(modelsUrl(address), { method: "HEAD", signal: AbortSignal.timeout(patience) })
-      await response.body?.cancel()
-      return true
-    } catch {
-      return false
-    }
+  const ask = async (asked: string) => {
+    const answers = await hasAnswer(asked, request)
+    // Its user may have mended it meanwhile.
+    if (asked !== address) return
+    isThere = answers
+    lastAnswer = performance.now()
+    asking = undefined
   }
 
   return async () => {
-    const address = await baseUrl()
-    if (address === undefined) return undefined
-    if (last?.address !== address || last.until < performance.now()) {
-      last = { address, until: performance.now() + lifetime, answers: answers(address) }
+    const present = await baseUrl()
+    if (present !== address) {
+      address = present
+      isThere = true
+      lastAnswer = -Infinity
+      asking = undefined
     }
-    return (await Promise.race([last.answers, pause(delay, true)])) ? undefined : address
+    if (address === undefined) return undefined
+    if (lastAnswer + lifetime < performance.now()) asking ??= ask(address)
+    await Promise.race([asking, pause(delay)])
+    return isThere ? undefined : address
+  }
+}
+
+const hasAnswer = async (address: string, request: typeof fetch): Promise<boolean> => {
+  try {
+    const response = await request(modelsUrl(address), { method: "HEAD", signal: AbortSignal.timeout(patience) })
+    await response.body?.cancel()
+    return true
+  } catch {
+    return false
   }
 }

@@ -11,7 +11,7 @@ export const createVanteloQuickGenerationIpcHandlers = (
 
   const load = async (projectId: string): Promise<QuickGenerationWorkspace> => {
     const quick = await workspaces.loadQuickGeneration(projectId)
-    if (quick.activity.state !== "waiting-model") return quick
+    if (!waitsForModel(quick.activity)) return quick
     const unreachableModel = await findUnreachableModel()
     return unreachableModel === undefined ? quick : { ...quick, activity: { ...quick.activity, unreachableModel } }
   }
@@ -28,3 +28,7 @@ export const createVanteloQuickGenerationIpcHandlers = (
     })),
   }
 }
+
+/** Also for its first words: where packets get lost, the engine itself notices nothing for long. */
+const waitsForModel = ({ state, completedToolCalls }: QuickGenerationWorkspace["activity"]) =>
+  state === "waiting-model" || (state === "running" && completedToolCalls === 0)
