@@ -2,9 +2,9 @@
  * Opens Vantelo as somebody does who has just cloned it, and closes its window once it shows a page. This file is plain
  * JavaScript because any Node from 18 on may be the one that reads it.
  */
-import { execFileSync, spawn } from "node:child_process"
+import { execFileSync, spawn, spawnSync } from "node:child_process"
 import { once } from "node:events"
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { homedir, tmpdir } from "node:os"
 import { join } from "node:path"
 import { setTimeout as pause } from "node:timers/promises"
@@ -42,8 +42,11 @@ const cloneSources = () => {
   const settings = join(folder, "gitconfig")
   writeFileSync(settings, "[safe]\n\tdirectory = *\n")
   const sources = fileURLToPath(new URL("..", import.meta.url))
-  const env = { ...process.env, GIT_CONFIG_GLOBAL: settings }
-  execFileSync("git", ["clone", "--quiet", sources, clone], { env, stdio: ["ignore", "inherit", "inherit"] })
+  const options = { env: { ...process.env, GIT_CONFIG_GLOBAL: settings }, stdio: ["ignore", "inherit", "inherit"] }
+  const hasGit = spawnSync("git", ["-C", sources, "rev-parse"], { ...options, stdio: "ignore" }).status === 0
+  if (hasGit) execFileSync("git", ["clone", "--quiet", sources, clone], options)
+  // A machine that `npm start` has yet to bring git to has built nothing here either.
+  else cpSync(sources, clone, { recursive: true })
 }
 
 /** In a group of its own, so that all of it can be ended. */

@@ -109,7 +109,8 @@ export const offerEditMenu = (signal) => {
     if (event.defaultPrevented) return
     event.preventDefault()
     close()
-    const offers = offersFor(event.composedPath()[0])
+    const [target] = event.composedPath()
+    const offers = target instanceof Element ? offersFor(target) : []
     if (offers.length > 0) open(offers, event)
   })
 }
