@@ -254,6 +254,11 @@ test("without a system dialog the user types the path, and a wrong one is asked 
   const answer = call(page, "saveFile", { title: "Save the deck", defaultPath: "deck.pptx" })
   const first = await opened
   expect(await first.inputValue("[name=path]")).toBe(join(homedir(), "deck.pptx"))
+  // The host's own windows have the same menu.
+  await first.locator("[name=path]").selectText()
+  await first.click("[name=path]", { button: "right" })
+  await first.getByRole("menuitem", { name: "Cut" }).click()
+  await until(async () => (await first.inputValue("[name=path]")) === "")
   const again = await type(first, "~/no/such/folder/deck.pptx")
   expect(await again.textContent("output")).toBe("There is no such folder")
   const nameless = await type(again, application.folder)

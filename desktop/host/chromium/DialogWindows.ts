@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto"
 import type { HostWindow } from "../port/HostWindow.ts"
+import { dialogManners } from "./bridgeScripts.ts"
 import { type DevToolsSession, quietly } from "./DevTools.ts"
 import type { RunningBrowser } from "./RunningBrowser.ts"
 
@@ -60,10 +61,14 @@ export class DialogWindows {
 
 const answerOf = (dialog: DevToolsSession): Promise<string | undefined> =>
   new Promise((resolve) => {
-    dialog.on("Runtime.bindingCalled", ({ payload }) => resolve(payload))
+    const edit = (command: string) => dialog.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] })
+    dialog.on("Runtime.bindingCalled", ({ name, payload }) => {
+      if (name === "tellHost") resolve(payload)
+      else void quietly(edit(payload))
+    })
     dialog.onClose(() => resolve(undefined))
     void quietly(dialog.send("Runtime.enable"))
-    void quietly(dialog.send("Runtime.addBinding", { name: "tellHost" }))
+    for (const name of ["tellHost", "editText"]) void quietly(dialog.send("Runtime.addBinding", { name }))
   })
 
 /** An answer may be quicker than the host, so it is repeated until the host listens. */
@@ -72,6 +77,7 @@ const pageOf = ({ title, body, script }: DialogContent, mark: string) => `<!doct
   <script>
     const answer = (text) => globalThis.tellHost ? tellHost(String(text)) : setTimeout(answer, 10, text)
     ${script}
+    ${dialogManners("editText")}
   </script>`
 
 const centered = (owner: HostWindow | undefined, width: number, height: number) => {

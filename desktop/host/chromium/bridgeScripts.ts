@@ -11,7 +11,10 @@ const source = (name: string) =>
   readFileSync(new URL(`./page/${name}.js`, import.meta.url), "utf8").replaceAll(/^export /gm, "")
 
 const linkWorlds = source("linkWorlds")
-const bridgeParts = ["openLine", "windowManners", "editMenu", "bridgeHost"].map(source).join("\n")
+const manners = ["windowManners", "editMenu"].map(source).join("\n")
+const bridgeParts = ["openLine", "bridgeHost"].map(source).join("\n")
+
+const mayInspect = () => process.env["VANTELO_INSPECT"] === "1"
 
 /** Frames inside the page and foreign pages have no bridge. */
 const inOwnPage = (script: string) => `if (window === top && location.origin === "${pageOrigin}") { ${script} }`
@@ -28,8 +31,16 @@ export interface ParcelAddress {
 /** For the bridge's world: what makes `host`, and the application's script in a function of its own. */
 export const bridgeScripts = (application: string, parcels: ParcelAddress): readonly string[] => [
   inOwnPage(
-    `${linkWorlds}; ${bridgeParts}; globalThis.host = makeBridgeHost(
-      ${JSON.stringify({ ...parcels, longest: longestText })}, ${process.env["VANTELO_INSPECT"] === "1"})`,
+    `${linkWorlds}; ${manners}; ${bridgeParts}; globalThis.host = makeBridgeHost(
+      ${JSON.stringify({ ...parcels, longest: longestText })}, ${mayInspect()})`,
   ),
   inOwnPage(`(() => { ${application}\n})()`),
 ]
+
+/** For the host's own small windows: they have no bridge, only a global that takes the name of an edit command. */
+export const dialogManners = (edit: string): string => `{
+  ${manners}
+  const signal = ({ edit }) => edit && ${edit}(edit)
+  keepWindowManners(signal, ${mayInspect()})
+  if (!${mayInspect()}) offerEditMenu(signal)
+}`

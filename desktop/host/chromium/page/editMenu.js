@@ -39,7 +39,7 @@ export const offerEditMenu = (signal) => {
     const menu = Object.assign(document.createElement("div"), { popover: "manual", role: "menu" })
     const content = menu.attachShadow({ mode: "open" })
     content.adoptedStyleSheets = [style]
-    const language = document.documentElement.lang.startsWith("zh") ? "zh" : "en"
+    const language = (document.documentElement.lang || navigator.language).startsWith("zh") ? "zh" : "en"
     const items = names.map((name) =>
       Object.assign(document.createElement("div"), { role: "menuitem", textContent: texts[language][name] }),
     )
