@@ -9,8 +9,8 @@ from .native.payload import ChartData, InvalidPayload, payload_of, read_chart, r
 from .page_number import number_in
 from .quality.page import CheckedPage
 from .quality.wording import quoted
+from .reading.written_deck import WrittenChart, WrittenSlide, written_slides
 from .svg.document import Element, local_name
-from .written_deck import WrittenChart, WrittenSlide, written_slides
 
 SCOPE = "completeness"
 MOST_ISSUES = 20

@@ -6,6 +6,7 @@ from typing import NamedTuple
 from lxml import etree
 from lxml.etree import _Element as Element
 
+from ..safe_xml import UnsafeXml, parse_xml
 from .length import length, numbers
 from .matrix import IDENTITY, Matrix, parse_transform, translation
 from .style import PRESENTATION, ROOT_STYLE, Style
@@ -17,8 +18,6 @@ LINKS = ("http://", "https://", "mailto:")
 XLINK_HREF = "{http://www.w3.org/1999/xlink}href"
 MAX_BYTES = 10 << 20
 MAX_ELEMENTS = 100_000
-MAX_ATTRIBUTES = 2000
-"""Of one element. Readers of XML compare each with all others."""
 
 _reference = re.compile(r"""\s*url\(\s*["']?#([^"')]+)["']?\s*\)""")
 
@@ -35,40 +34,13 @@ def parse(data: bytes) -> Element:
     """The root of an SVG document, without comments and processing instructions."""
     if len(data) > MAX_BYTES:
         raise UnreadablePage(f"the page is larger than {MAX_BYTES >> 20} MiB")
-    if _has_document_type(data):
-        raise UnreadablePage("document types and entities are not allowed")
-    if any(tag.count(b"=") > MAX_ATTRIBUTES for tag in data.split(b"<")):
-        raise UnreadablePage(f"an element has more than {MAX_ATTRIBUTES} attributes")
-    parser = etree.XMLParser(
-        encoding="utf-8",
-        resolve_entities=False,
-        no_network=True,
-        load_dtd=False,
-        huge_tree=False,
-        remove_comments=True,
-        remove_pis=True,
-    )
     try:
-        root = etree.fromstring(data, parser)
-    except (etree.XMLSyntaxError, ValueError) as error:
-        raise UnreadablePage(str(getattr(error, "msg", error)) or "no content") from error
+        root = parse_xml(data)
+    except UnsafeXml as error:
+        raise UnreadablePage(str(error)) from error.__cause__
     if root.tag != f"{{{NAMESPACE}}}svg":
         raise UnreadablePage(f'the root must be an svg element with xmlns="{NAMESPACE}"')
     return root
-
-
-def _has_document_type(data: bytes) -> bool:
-    """Looks only at what may stand before the root, since a text may well speak of document types."""
-    at = 3 if data.startswith(b"\xef\xbb\xbf") else 0
-    while True:
-        while data[at : at + 1].isspace():
-            at += 1
-        end = {b"<?": b"?>", b"<!": b"-->"}.get(data[at : at + 2])
-        if end is None or data.startswith(b"<!D", at):
-            return data.startswith(b"<!D", at)
-        at = data.find(end, at) + len(end)
-        if at < len(end):
-            return False
 
 
 class Document:

@@ -1,18 +1,16 @@
-"""What the slides of a written deck say, read anew as an office program would."""
+"""What the slides say that the pack itself has written, with how its charts label them."""
 import io
-import posixpath
-import zipfile
 from collections.abc import Iterator
 from functools import cached_property
 from typing import NamedTuple
 
 from lxml import etree
 
-from .native.number_text import formatted
-from .pptx.chart_xml import URI as CHART
-from .pptx.xml import DRAWING
+from ..native.number_text import formatted
+from ..pptx.xml import DRAWING
+from .names import CHART, NAMES
+from .package import Package
 
-NAMES = {"a": DRAWING, "c": CHART}
 NUMBERED = "//a:p[a:fld/@type='slidenum']"
 MOST_STEPS = 200
 """Labels of an axis that are reckoned with."""
@@ -28,23 +26,23 @@ class WrittenSlide(NamedTuple):
 
 
 def written_slides(deck: bytes) -> Iterator[WrittenSlide]:
-    with zipfile.ZipFile(io.BytesIO(deck)) as archive:
-        count = sum(name.startswith("ppt/slides/slide") for name in archive.namelist())
-        for number in range(1, count + 1):
-            slide = etree.fromstring(archive.read(f"ppt/slides/slide{number}.xml"))
-            relations = etree.fromstring(archive.read(f"ppt/slides/_rels/slide{number}.xml.rels"))
-            parts = (entry.get("Target") for entry in relations if entry.get("Type").endswith("/chart"))
-            yield WrittenSlide(
-                ["".join(paragraph.itertext(f"{{{DRAWING}}}t")) for paragraph in slide.iter(f"{{{DRAWING}}}p")],
-                [
-                    "".join(text.xpath("a:r/a:t/text()", namespaces=NAMES))
-                    for text in slide.xpath(NUMBERED, namespaces=NAMES)
-                ],
-                [
-                    WrittenChart(etree.fromstring(archive.read(posixpath.normpath(posixpath.join("ppt/slides", part)))))
-                    for part in parts
-                ],
-            )
+    package = Package(io.BytesIO(deck))
+    count = sum(name.startswith("ppt/slides/slide") for name in package.names)
+    for number in range(1, count + 1):
+        part = f"ppt/slides/slide{number}.xml"
+        slide = package.xml(part)
+        yield WrittenSlide(
+            ["".join(paragraph.itertext(f"{{{DRAWING}}}t")) for paragraph in slide.iter(f"{{{DRAWING}}}p")],
+            [
+                "".join(text.xpath("a:r/a:t/text()", namespaces=NAMES))
+                for text in slide.xpath(NUMBERED, namespaces=NAMES)
+            ],
+            [
+                WrittenChart(package.xml(relation.target))
+                for relation in package.relations(part).values()
+                if relation.kind == "chart"
+            ],
+        )
 
 
 class WrittenChart:

@@ -1,0 +1,149 @@
+"""The data of charts: of those that every program knows, and of the kinds that came in 2016."""
+import datetime
+import re
+from collections.abc import Sequence
+from typing import NamedTuple
+
+from lxml.etree import _Element as Element
+
+from .names import NAMES, local, number, whole
+
+MOST_POINTS = 1_000_000
+DATE_PARTS = re.compile(r'"[^"]*"|\\.|\[[^\]]*\]')
+"""What stands in a number format and isn't part of it: words, signs, colours."""
+FIRST_DAY = datetime.date(1899, 12, 30)
+FIRST_DAY_OF_1904 = datetime.date(1904, 1, 1)
+
+
+class Series(NamedTuple):
+    name: str
+    values: list[float | None]
+    """By their place; None where the deck has none."""
+    categories: list[str]
+    """The names of the values, or as texts the numbers along the other axis."""
+    element: Element
+
+
+class Chart(NamedTuple):
+    part: str
+    kinds: list[str]
+    """As the format calls them: "barChart", "lineChart" ... or "waterfall", "treemap" ..."""
+    series: list[Series]
+    levels: int
+    """Of categories within categories; 0 when there are only numbers or dates."""
+    title: str
+    """What is written above it; empty when the program makes one up."""
+    is_of_2016: bool
+
+    @property
+    def categories(self) -> list[str]:
+        """Those of the longest series."""
+        return max((series.categories for series in self.series), key=len, default=[])
+
+
+def read_chart(part: str, root: Element) -> Chart:
+    """From the root of a chart's part."""
+    return (_read_new if root.tag.startswith(f"{{{NAMES['cx']}}}") else _read_usual)(part, root)
+
+
+def _read_usual(part: str, root: Element) -> Chart:
+    plot = _find(root, "c:chart/c:plotArea")
+    kinds = [kind for kind in (plot[0] if plot else ()) if _find(kind, "c:ser")]
+    elements = [series for kind in kinds for series in _find(kind, "c:ser")]
+    since_1904 = bool(root.xpath("c:date1904[not(@val) or @val='1' or @val='true']", namespaces=NAMES))
+    named = [series for kind in elements for series in _find(kind, "c:cat")]
+    levels = [len(_find(given, ".//c:lvl") or _find(given, ".//c:strCache | .//c:strLit")) for given in named]
+    return Chart(
+        part,
+        [local(kind) for kind in kinds],
+        [_usual_series(series, since_1904) for series in elements],
+        max(levels, default=0),
+        "".join(root.xpath("c:chart/c:title/c:tx//a:t/text()", namespaces=NAMES)),
+        False,
+    )
+
+
+def _usual_series(series: Element, since_1904: bool) -> Series:
+    values = _points(_find(series, "c:val//c:numCache | c:val//c:numLit | c:yVal//c:numCache | c:yVal//c:numLit"))
+    named = [_points([level]) for level in _find(series, "c:cat//c:lvl")]
+    if not named:
+        given = _find(series, "c:cat/*[1] | c:xVal/*[1]")
+        named = [_dated(_points(_find(each, ". | .//c:strCache | .//c:numCache")), each, since_1904) for each in given]
+    title = _points(_find(series, "c:tx//c:strCache")) or _find(series, "c:tx/c:v/text()")
+    return Series(" ".join(filter(None, title)), _numbers(values), _joined(named), series)
+
+
+def _read_new(part: str, root: Element) -> Chart:
+    data = {given.get("id"): given for given in _find(root, "cx:chartData/cx:data")}
+    series = _find(root, "cx:chart//cx:series")
+    named = [_find(given, "cx:strDim[@type='cat' or @type='colorStr']/cx:lvl") for given in data.values()]
+    return Chart(
+        part,
+        [each.get("layoutId", "") for each in series],
+        [_new_series(each, data) for each in series],
+        max(map(len, named), default=0),
+        "".join(root.xpath("cx:chart/cx:title/cx:tx//a:t/text()", namespaces=NAMES)),
+        True,
+    )
+
+
+def _new_series(series: Element, data: dict[str | None, Element]) -> Series:
+    given = data.get(next(iter(series.xpath("cx:dataId/@val", namespaces=NAMES)), None))
+    values = _find(given, "cx:numDim[1]/cx:lvl") if given is not None else []
+    named = _find(given, "cx:strDim[1]/cx:lvl") if given is not None else []
+    title = "".join(series.xpath("cx:tx//cx:v/text()", namespaces=NAMES))
+    return Series(title, _numbers(_points(values[:1])), _joined([_points([level]) for level in named]), series)
+
+
+def _find(element: Element, path: str) -> list:
+    return element.xpath(path, namespaces=NAMES)
+
+
+def _points(caches: Sequence[Element]) -> list[str | None]:
+    """The stored texts or numbers of a range of cells. Blank cells have none, so places count and not the order."""
+    found: dict[int, str] = {}
+    count = 0
+    for cache in caches:
+        for point in cache:
+            if local(point) == "pt":
+                found[whole(point.get("idx"))] = (point.findtext("{*}v") or point.text or "").strip("\n")
+            elif local(point) == "ptCount":
+                count = whole(point.get("val"))
+        count = count or whole(cache.get("ptCount"))
+    found = {place: text for place, text in found.items() if 0 <= place < MOST_POINTS}
+    # A count may be anything, the values behind it only what the file holds.
+    count = max([count if count <= 2 * len(found) + 1000 else 0, *(place + 1 for place in found)])
+    return [found.get(place) for place in range(count)]
+
+
+def _numbers(texts: Sequence[str | None]) -> list[float | None]:
+    """What is no number, such as "#N/A", isn't drawn."""
+    values = [number(text, float("nan")) for text in texts]
+    return [value if value == value else None for value in values]
+
+
+def _joined(levels: Sequence[Sequence[str | None]]) -> list[str]:
+    """Categories of several levels, the outer before the inner: a year stands only at its first quarter."""
+    names = [text or "" for text in levels[0]] if levels else []
+    for level in levels[1:]:
+        outer = ""
+        for place, inner in enumerate(names):
+            outer = (level[place] if place < len(level) else None) or outer
+            names[place] = f"{outer} {inner}".strip()
+    return names
+
+
+def _dated(texts: list[str | None], given: Element, since_1904: bool) -> list[str | None]:
+    """Dates are stored as a count of days."""
+    code = DATE_PARTS.sub("", "".join(given.xpath("string(.//c:formatCode)", namespaces=NAMES))).lower()
+    if local(given) not in ("numRef", "numLit") or not re.search("[dy]|mmm", code):
+        return texts
+    first = FIRST_DAY_OF_1904 if since_1904 else FIRST_DAY
+    return [_date(first, number(text)) if text else text for text in texts]
+
+
+def _date(first: datetime.date, days: float) -> str:
+    try:
+        return (first + datetime.timedelta(days=int(days))).isoformat()
+    except OverflowError:
+        return f"{days:g}"
