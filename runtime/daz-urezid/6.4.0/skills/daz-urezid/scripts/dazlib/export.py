@@ -17,7 +17,7 @@ from .pptx.deck import Slide, deck_file
 from .project_file import FileRefused, read_project_file
 from .quality.page_check import CheckedPage, check_page
 from .replaced_file import replace_file, write_json
-from .roster import PAGE_FOLDER, Page, read_roster
+from .roster import PAGE_FOLDER, Page, read_page, read_roster
 from .svg.document import Document, UnreadablePage
 
 LONGEST_NOTES = 1 << 20
@@ -35,13 +35,9 @@ def export_project(project: Path, output: Path) -> None:
     checked: list[CheckedPage] = []
     issues: list[Issue] = []
     for page, document in zip(pages, documents):
-        try:
-            drawing = draw_page(document, pictures, canvas)
-        except UnreadablePage as error:
-            raise Failure(f"{page.name}: {error}") from error
-        checked.append(CheckedPage(page.name, document, drawing, canvas))
+        slides.append(_slide(project, page, document, pictures, canvas))
+        checked.append(CheckedPage(page.name, document, slides[-1].drawing, canvas))
         issues += check_page(checked[-1])
-        slides.append(Slide(drawing, page_role(document.root), _notes(project, page) or written_notes(document.root)))
     deck = deck_file(canvas, slides)
     issues += missing(deck, checked)
     replace_file(output, deck)
@@ -49,6 +45,23 @@ def export_project(project: Path, output: Path) -> None:
         project / "validation" / f"{output.name.removesuffix('.pptx')}.report.json",
         _report(output, len(deck), pages, issues),
     )
+
+
+def deck_of_page(path: Path, project: Path, number: int) -> bytes:
+    """The deck of one page, which may not yet be among those of the project."""
+    page = read_page(path)
+    document = _read(page)
+    canvas = canvas_of([document])
+    slide = _slide(project, page, document, Pictures(project, project / PAGE_FOLDER), canvas)
+    return deck_file(canvas, [slide], number)
+
+
+def _slide(project: Path, page: Page, document: Document, pictures: Pictures, canvas: Canvas) -> Slide:
+    try:
+        drawing = draw_page(document, pictures, canvas)
+    except UnreadablePage as error:
+        raise Failure(f"{page.name}: {error}") from error
+    return Slide(drawing, page_role(document.root), _notes(project, page) or written_notes(document.root))
 
 
 def canvas_of(documents: Sequence[Document]) -> Canvas:

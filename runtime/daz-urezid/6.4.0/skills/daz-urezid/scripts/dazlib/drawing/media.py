@@ -38,7 +38,7 @@ class Pictures:
         """The picture behind a reference, or the text of an SVG one. Raises `FileRefused`."""
         if reference not in self._known:
             try:
-                self._known[reference] = _decoded(self._read(reference))
+                self._known[reference] = fitting(self._read(reference))
             except FileRefused as refusal:
                 self._known[reference] = refusal
         found = self._known[reference]
@@ -68,7 +68,8 @@ def _data_content(text: str, is_base64: bool) -> bytes:
         raise FileRefused("is damaged") from error
 
 
-def _decoded(data: bytes) -> Media | bytes:
+def fitting(data: bytes) -> Media | bytes:
+    """A picture as office files and pages can hold it, or the text of an SVG one. Raises `FileRefused`."""
     if data.lstrip(b"\xef\xbb\xbf \t\r\n")[:5].lower() in (b"<?xml", b"<svg ", b"<svg>", b"<!--"):
         return data
     from PIL import Image, ImageOps
@@ -88,9 +89,9 @@ def _decoded(data: bytes) -> Media | bytes:
                 return Media(data, KEPT[picture.format], width, height)
             if picture.format == "JPEG":
                 picture.draft("RGB", (LONGEST_SIDE, LONGEST_SIDE))
-            fitting = ImageOps.exif_transpose(picture)
-            fitting.thumbnail((LONGEST_SIDE, LONGEST_SIDE))
-            return encoded(fitting, "JPEG" if picture.format == "JPEG" else "PNG")
+            upright = ImageOps.exif_transpose(picture)
+            upright.thumbnail((LONGEST_SIDE, LONGEST_SIDE))
+            return encoded(upright, "JPEG" if picture.format == "JPEG" else "PNG")
     except FileRefused:
         raise
     except Exception as error:  # Pillow's readers raise nearly anything on damaged files.

@@ -32,14 +32,15 @@ class Slide(NamedTuple):
     notes: str = ""
 
 
-def deck_file(canvas: Canvas, slides: Sequence[Slide]) -> bytes:
+def deck_file(canvas: Canvas, slides: Sequence[Slide], first_number: int = 1) -> bytes:
+    """`first_number` is that of the first page, when others stand before it elsewhere."""
     package = Package()
     grounds = [_take_ground(slide.drawing, canvas) for slide in slides]
     things = [item for slide in slides for item in slide.drawing.leaves]
     palette = palette_of((main_color(ground) or WHITE for ground in grounds), things)
     theme = Theme(palette, fonts_of(things), is_chinese("".join(run.text for item in things for run in runs(item))))
     add_theme(package, "theme1", theme)
-    for number, slide in enumerate(slides, 1):
+    for number, slide in enumerate(slides, first_number):
         count_page(slide.drawing.items, number, canvas.height)
     layouts = Layouts([(slide.role, slide.drawing.items) for slide in slides], canvas)
     add_master(package, layouts, theme)

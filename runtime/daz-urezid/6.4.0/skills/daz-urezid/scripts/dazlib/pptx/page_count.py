@@ -1,16 +1,14 @@
 """Page numbers that follow when slides are moved."""
-from collections import Counter
 from collections.abc import Sequence
 from dataclasses import replace
 
 from ..drawing.geometry import Box
 from ..drawing.items import ANCHORS, Item, Run, TextBox, leaves
 from ..drawing.text_setting import widen
-from ..page_number import number_in, typed_number
+from ..page_number import number_in, page_numbers
 from .placeholder import KINDS
 
 NUMBER = "sldNum"
-SAME_ROW = 4.0
 ROOM = 64.0
 """The width of a number's box in pixels: the same whatever its digits, so that all slides can follow their layout."""
 
@@ -33,15 +31,9 @@ def _room(text: TextBox) -> Box:
 
 
 def _typed(texts: Sequence[TextBox], page: int, height: float) -> list[TextBox]:
-    """The one text that is the page's number. Beside others of its kind it is a label of a scale."""
-    rows = Counter(round(text.bounds.center[1] / SAME_ROW) for text in texts if text.text.strip()[:4].isdigit())
-    found = [
-        text
-        for text in texts
-        if not text.label.placeholder
-        and typed_number(text.text, page, text.bounds.center[1] / height)
-        and rows[round(text.bounds.center[1] / SAME_ROW)] <= 1
-    ]
+    """The one text that is the page's number."""
+    numbers = page_numbers([(text.text, text.bounds.center[1]) for text in texts], page, height)
+    found = [texts[at] for at in numbers if not texts[at].label.placeholder]
     return found if len(found) == 1 else []
 
 

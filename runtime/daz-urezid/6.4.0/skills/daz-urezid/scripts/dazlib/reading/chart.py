@@ -33,6 +33,8 @@ class Chart(NamedTuple):
     """Of categories within categories; 0 when there are only numbers or dates."""
     title: str
     """What is written above it; empty when the program makes one up."""
+    remarks: list[str]
+    """What else is written in it, such as the titles of its axes."""
     is_of_2016: bool
 
     @property
@@ -58,7 +60,8 @@ def _read_usual(part: str, root: Element) -> Chart:
         [local(kind) for kind in kinds],
         [_usual_series(series, since_1904) for series in elements],
         max(levels, default=0),
-        "".join(root.xpath("c:chart/c:title/c:tx//a:t/text()", namespaces=NAMES)),
+        _words(root, "c:chart/c:title/c:tx"),
+        _remarks(root, "c:chart/c:plotArea/*/c:title/c:tx"),
         False,
     )
 
@@ -68,9 +71,9 @@ def _usual_series(series: Element, since_1904: bool) -> Series:
     named = [_points([level]) for level in _find(series, "c:cat//c:lvl")]
     if not named:
         given = _find(series, "c:cat/*[1] | c:xVal/*[1]")
-        named = [_dated(_points(_find(each, ". | .//c:strCache | .//c:numCache")), each, since_1904) for each in given]
+        named = [_names(_points(_find(each, ". | .//c:strCache | .//c:numCache")), each, since_1904) for each in given]
     title = _points(_find(series, "c:tx//c:strCache")) or _find(series, "c:tx/c:v/text()")
-    return Series(" ".join(filter(None, title)), _numbers(values), _joined(named), series)
+    return Series(" ".join(filter(None, title)), _numbers(values), _joined(named) or _counted(values), series)
 
 
 def _read_new(part: str, root: Element) -> Chart:
@@ -82,7 +85,8 @@ def _read_new(part: str, root: Element) -> Chart:
         [each.get("layoutId", "") for each in series],
         [_new_series(each, data) for each in series],
         max(map(len, named), default=0),
-        "".join(root.xpath("cx:chart/cx:title/cx:tx//a:t/text()", namespaces=NAMES)),
+        _words(root, "cx:chart/cx:title/cx:tx"),
+        _remarks(root, "cx:chart//cx:axis/cx:title/cx:tx"),
         True,
     )
 
@@ -93,6 +97,15 @@ def _new_series(series: Element, data: dict[str | None, Element]) -> Series:
     named = _find(given, "cx:strDim[1]/cx:lvl") if given is not None else []
     title = "".join(series.xpath("cx:tx//cx:v/text()", namespaces=NAMES))
     return Series(title, _numbers(_points(values[:1])), _joined([_points([level]) for level in named]), series)
+
+
+def _words(element: Element, path: str) -> str:
+    """Written text, or what the cell says that it is taken from."""
+    return " ".join("".join(_find(line, ".//a:t/text() | .//c:pt/c:v/text()")) for line in _find(element, path)).strip()
+
+
+def _remarks(root: Element, path: str) -> list[str]:
+    return [words for title in _find(root, path) if (words := _words(title, "."))]
 
 
 def _find(element: Element, path: str) -> list:
@@ -133,13 +146,25 @@ def _joined(levels: Sequence[Sequence[str | None]]) -> list[str]:
     return names
 
 
-def _dated(texts: list[str | None], given: Element, since_1904: bool) -> list[str | None]:
-    """Dates are stored as a count of days."""
-    code = DATE_PARTS.sub("", "".join(given.xpath("string(.//c:formatCode)", namespaces=NAMES))).lower()
-    if local(given) not in ("numRef", "numLit") or not re.search("[dy]|mmm", code):
+def _counted(values: Sequence[str | None]) -> list[str]:
+    """Programs number the values that have no names."""
+    return [str(place + 1) for place in range(len(values))]
+
+
+def _names(texts: list[str | None], given: Element, since_1904: bool) -> list[str | None]:
+    """Numbers that serve as names. Dates are stored as a count of days."""
+    if local(given) not in ("numRef", "numLit"):
         return texts
+    code = DATE_PARTS.sub("", "".join(given.xpath("string(.//c:formatCode)", namespaces=NAMES))).lower()
     first = FIRST_DAY_OF_1904 if since_1904 else FIRST_DAY
-    return [_date(first, number(text)) if text else text for text in texts]
+    is_date = re.search("[dy]|mmm", code)
+    return [text and (_date(first, number(text)) if is_date else _plain(text)) for text in texts]
+
+
+def _plain(text: str) -> str:
+    """Without the last digits, which come from reckoning with binary numbers."""
+    value = number(text, float("nan"))
+    return f"{value:.15g}" if value == value else text
 
 
 def _date(first: datetime.date, days: float) -> str:

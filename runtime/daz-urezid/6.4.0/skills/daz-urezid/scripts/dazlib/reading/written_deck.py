@@ -8,6 +8,7 @@ from lxml import etree
 
 from ..native.number_text import formatted
 from ..pptx.xml import DRAWING
+from .chart_labels import value_labels
 from .names import CHART, NAMES
 from .package import Package
 
@@ -97,7 +98,7 @@ class WrittenChart:
         if has_legend:
             yield from (name for name, _ in self.series)
         for series, (_, values) in zip(self._series, self.series):
-            yield from _value_labels(series, values)
+            yield from value_labels(series, values)
         for axis in self._find("//c:valAx[c:delete/@val='0'][c:tickLblPos/@val!='none']"):
             yield from self._axis_labels(axis)
 
@@ -122,15 +123,3 @@ def _points(series: etree._Element, path: str) -> dict[int, str]:
 def _number(element: etree._Element, path: str, default: float) -> float:
     found = element.find(path, NAMES)
     return default if found is None else float(found.get("val"))
-
-
-def _value_labels(series: etree._Element, values: dict[int, float]) -> Iterator[str]:
-    looks = dict.fromkeys(values, series.find("c:dLbls", NAMES))
-    for label in series.iterfind("c:dLbls/c:dLbl", NAMES):
-        looks[int(label.find("c:idx", NAMES).get("val"))] = label
-    whole = sum(value for value in values.values() if value > 0) or 1.0
-    for i, value in values.items():
-        code = looks[i].find("c:numFmt", NAMES) if looks[i] is not None else None
-        if code is not None:
-            is_share = looks[i].find("c:showPercent", NAMES).get("val") == "1"
-            yield formatted(value / whole if is_share else value, code.get("formatCode"))

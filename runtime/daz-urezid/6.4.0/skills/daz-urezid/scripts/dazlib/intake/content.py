@@ -1,0 +1,128 @@
+"""The words and numbers of one slide."""
+from collections.abc import Iterator, Sequence
+from typing import Any
+
+from ..native.payload import MOST_POINTS
+from ..page_number import page_numbers
+from ..reading.chart import Chart, Series
+from ..reading.chart_labels import shown_values
+from ..reading.deck import Deck, Slide, SlideObject
+from ..reading.sheet import SMALL
+from ..reading.table import Table
+from ..reading.text import TextBody
+from .page_type import page_type
+from .wording import compared, in_one_line, plain, written_text
+
+NAMES_BY_NUMBERS = {"barChart", "bar3DChart", "lineChart", "line3DChart", "areaChart", "area3DChart"}
+RINGS = {"doughnutChart"}
+SINGLE = {"pieChart", "pie3DChart", *RINGS}
+POINTS = {"scatterChart"}
+
+
+def slide_content(deck: Deck, slide: Slide, count: int) -> dict[str, Any]:
+    things = [thing for thing in slide.objects if thing.placeholder not in SMALL]
+    charts = [thing for thing in things if thing.chart]
+    drawable = [thing for thing in charts if is_drawable(thing.chart)]
+    slots = [*_texts(things, slide.number, deck.height), *_chart_texts(charts)]
+    diagrams = [_words(thing.diagram, slide.number) for thing in things]
+    diagrams += [_chart_words(thing.chart) for thing in charts if thing not in drawable]
+    return {
+        "slide_index": slide.number,
+        "page_type": page_type(slide, count),
+        "slots": [
+            {"slot_id": f"text{number}", **_text_entry(text)} for number, text in enumerate(slots, 1) if compared(text)
+        ],
+        "tables": [
+            {"table_id": f"table{number}", "rows": _rows(thing.table, slide.number)}
+            for number, thing in enumerate((thing for thing in things if thing.table), 1)
+        ],
+        "charts": [
+            {"chart_id": f"chart{number}", **_data(thing.chart)} for number, thing in enumerate(drawable, 1)
+        ],
+        "diagrams": [
+            {"diagram_id": f"diagram{number}", "text_items": words}
+            for number, words in enumerate(filter(None, diagrams), 1)
+        ],
+        "notes": slide.notes or None,
+    }
+
+
+def _text_entry(text: str) -> dict[str, str]:
+    """With the whole text beside the compared one, since what looks like a mark may be the initial of a name."""
+    return {"text": compared(text)} if compared(text) == text else {"text": compared(text), "written": text}
+
+
+def _texts(things: Sequence[SlideObject], number: int, height: float) -> Iterator[str]:
+    """One for each paragraph, without the number of the slide."""
+    written = [
+        (thing, [text for paragraph in thing.text.paragraphs if (text := written_text(paragraph, number))])
+        for thing in things
+        if thing.text
+    ]
+    single = [(thing, texts[0]) for thing, texts in written if len(texts) == 1 and thing.frame]
+    counted = page_numbers([(text, thing.frame.bounds.center[1]) for thing, text in single], number, height)
+    left_out = {id(single[at][0]) for at in counted}
+    for thing, texts in written:
+        yield from texts if id(thing) not in left_out else ()
+
+
+def _chart_texts(charts: Sequence[SlideObject]) -> Iterator[str]:
+    """Titles and remarks, which a page writes beside the data."""
+    for thing in charts:
+        yield from filter(None, map(plain, [thing.chart.title, *thing.chart.remarks]))
+
+
+def _words(bodies: Sequence[TextBody], number: int) -> list[str]:
+    texts = (written_text(paragraph, number) for body in bodies for paragraph in body.paragraphs)
+    return [words for text in texts if (words := compared(text))]
+
+
+def _rows(table: Table, number: int) -> list[dict[str, Any]]:
+    """Covered cells have no text, and so no entry."""
+    return [
+        {
+            "cells": [
+                {"row": cell.row, "col": cell.column, "text": _cell_text(cell.body, number)}
+                for cell in row
+                if not cell.is_covered
+            ]
+        }
+        for row in table.rows
+    ]
+
+
+def _cell_text(body: TextBody | None, number: int) -> str:
+    return compared(in_one_line(written_text(paragraph, number) for paragraph in body.paragraphs)) if body else ""
+
+
+def is_drawable(chart: Chart) -> bool:
+    """Whether a page can hold its data as a native chart."""
+    kinds, series = set(chart.kinds), _seen_series(chart)
+    is_known = kinds <= NAMES_BY_NUMBERS or len(kinds) == 1 and kinds <= SINGLE | POINTS
+    places = {tuple(each.categories) for each in series}
+    points = len(chart.categories) * len(series)
+    return bool(series) and is_known and (len(places) == 1 or not kinds <= POINTS) and points <= MOST_POINTS
+
+
+def _seen_series(chart: Chart) -> list[Series]:
+    """Those with values. A pie shows only the first."""
+    found = [series for series in chart.series if any(value is not None for value in series.values)]
+    return found[:1] if chart.kinds and chart.kinds[0] in SINGLE - RINGS else found
+
+
+def _data(chart: Chart) -> dict[str, Any]:
+    count = len(chart.categories)
+    return {
+        "categories": [plain(name) for name in chart.categories],
+        "series": [
+            {"name": plain(series.name), "values": [*series.values, *[None] * (count - len(series.values))]}
+            for series in _seen_series(chart)
+        ],
+    }
+
+
+def _chart_words(chart: Chart) -> list[str]:
+    """Of kinds that pages draw with shapes: the names, and the values that are written on the slide."""
+    series = _seen_series(chart)
+    names = [*chart.categories, *(each.name for each in series)] if series else []
+    return [words for text in [*names, *shown_values(chart)] if (words := compared(plain(text)))]

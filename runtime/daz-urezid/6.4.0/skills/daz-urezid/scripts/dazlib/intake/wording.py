@@ -1,0 +1,34 @@
+"""Texts as they are compared: the same, however lines are broken and lists are marked."""
+import unicodedata
+from collections.abc import Iterable
+from functools import reduce
+
+from ..line_joint import joint
+from ..list_mark import without_mark
+from ..reading.text import Paragraph
+
+DATE = "datetime"
+
+
+def plain(text: str) -> str:
+    return " ".join(unicodedata.normalize("NFC", text).split())
+
+
+def in_one_line(lines: Iterable[str]) -> str:
+    return reduce(lambda above, below: above + joint(above, below) + below, filter(None, map(plain, lines)), "")
+
+
+def written_text(paragraph: Paragraph, slide_number: int) -> str:
+    """The words of a paragraph with typed marks, and with the number that an office program fills in."""
+    if all(run.field.startswith(DATE) for run in paragraph.runs):
+        return ""
+    return in_one_line(
+        "".join(str(slide_number) if run.field == "slidenum" else run.text for run in line) for line in paragraph.lines
+    )
+
+
+def compared(text: str) -> str:
+    """Without marks of lists, typed behind each other or not."""
+    while (rest := without_mark(text)) != text:
+        text = rest
+    return text

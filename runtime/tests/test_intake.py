@@ -1,0 +1,154 @@
+import io
+import json
+import tempfile
+import unittest
+from pathlib import Path
+from typing import Any
+
+from PIL import Image
+
+from .deck import CHART
+from .foreign_deck import foreign_deck, frame, place, shape, table
+from .project import Project, page
+from .script import run_script
+
+
+def picture(color: str, size: tuple[int, int] = (40, 20)) -> bytes:
+    buffer = io.BytesIO()
+    Image.new("RGB", size, color).save(buffer, "PNG")
+    return buffer.getvalue()
+
+
+def shown_picture(number: int, relation: str, where: str, crop: str = "") -> str:
+    return (
+        f'<p:pic><p:nvPicPr><p:cNvPr id="{number}" name="Picture" descr="A logo"/><p:cNvPicPr/><p:nvPr/></p:nvPicPr>'
+        f'<p:blipFill><a:blip r:embed="{relation}"/>{crop}</p:blipFill><p:spPr>{where}</p:spPr></p:pic>'
+    )
+
+
+def chart(kind: str, labels: str = "") -> str:
+    def points(kind: str, *values: object) -> str:
+        stored = "".join(f'<c:pt idx="{at}"><c:v>{value}</c:v></c:pt>' for at, value in enumerate(values))
+        return f'<c:{kind}Ref><c:{kind}Cache><c:ptCount val="{len(values)}"/>{stored}</c:{kind}Cache></c:{kind}Ref>'
+
+    return (
+        f'<c:chartSpace xmlns:c="{CHART}"><c:chart><c:plotArea><c:{kind}><c:ser><c:tx>{points("str", "Sales")}</c:tx>'
+        f'{labels}<c:cat>{points("str", "North", "South")}</c:cat><c:val>{points("num", 4.5, 3)}</c:val></c:ser>'
+        f"</c:{kind}></c:plotArea></c:chart></c:chartSpace>"
+    )
+
+
+class Intake(unittest.TestCase):
+    """What an old deck and its new design are compared by."""
+
+    def setUp(self):
+        scratch = tempfile.TemporaryDirectory()
+        self.addCleanup(scratch.cleanup)
+        self.folder = Path(scratch.name) / "旧的 文件"
+        self.folder.mkdir()
+
+    def read(self, file: Path, *words: object) -> tuple[dict[str, Any], dict[str, Any]]:
+        result = run_script("pptx_intake.py", [file, *words, "-o", self.folder / "facts"])
+        self.assertEqual((result.returncode, result.stdout, result.stderr), (0, "", ""))
+        return tuple(
+            json.loads((self.folder / "facts" / f"{file.stem}.{kind}.json").read_text(encoding="utf-8"))
+            for kind in ("identity", "slide_library")
+        )
+
+    def take_in(self, *slides: str, **more) -> tuple[dict[str, Any], list[dict[str, Any]]]:
+        deck = self.folder / "旧 deck.v2.pptx"
+        deck.write_bytes(foreign_deck(*slides, **more))
+        identity, library = self.read(deck)
+        self.assertEqual(identity["slide_count"], library["slide_count"])
+        return identity, library["slides"]
+
+    def test_each_paragraph_is_one_text_without_marks_numbers_and_edges(self):
+        content = shape(2, "Plan", holder='type="title"') + shape(
+            3,
+            "<a:p><a:r><a:t>•  Grow </a:t></a:r><a:r><a:rPr b='1'/><a:t>fast</a:t></a:r></a:p><a:p/>"
+            "<a:p><a:r><a:t>两行</a:t></a:r><a:br/><a:r><a:t>中文</a:t></a:r></a:p><a:p><a:r><a:t>A. Smith</a:t></a:r></a:p>",
+        )
+        edges = shape(4, "ACME", holder='type="ftr"') + shape(5, "1 / 9", place(900, 690, 40, 20))
+        _, (slide,) = self.take_in(content + edges)
+        self.assertEqual([slot["text"] for slot in slide["slots"]], ["Plan", "Grow fast", "两行中文", "Smith"])
+        self.assertEqual(slide["slots"][3]["written"], "A. Smith")
+
+    def test_charts_that_no_page_can_hold_are_their_names_and_written_values(self):
+        shown = '<c:dLbls><c:numFmt formatCode="0.0" sourceLinked="0"/><c:showVal val="1"/></c:dLbls>'
+        for kind, labels, charts, words in (
+            ("barChart", shown, [(["North", "South"], [{"name": "Sales", "values": [4.5, 3]}])], []),
+            ("radarChart", shown, [], [["North", "South", "Sales", "4.5", "3.0"]]),
+            ("radarChart", "", [], [["North", "South", "Sales"]]),
+        ):
+            with self.subTest(kind, labels=bool(labels)):
+                _, (slide,) = self.take_in(
+                    frame(2, "chart", '<c:chart r:id="rId7"/>'),
+                    parts={"ppt/charts/chart1.xml": chart(kind, labels)},
+                    relations={"rId7": ("chart", "../charts/chart1.xml")},
+                )
+                self.assertEqual([(each["categories"], each["series"]) for each in slide["charts"]], charts)
+                self.assertEqual([diagram["text_items"] for diagram in slide["diagrams"]], words)
+
+    def test_pictures_are_files_cut_as_they_are_seen(self):
+        half = '<a:srcRect r="50000"/>'
+        relations = {"rId7": ("image", "../media/image1.png"), "rId8": ("image", "../media/image2.emf")}
+        _, slides = self.take_in(
+            shown_picture(2, "rId7", place(10, 20, 30, 40), half) + shown_picture(3, "rId8", place(0, 0, 9, 9)),
+            "",
+            parts={"ppt/media/image1.png": picture("red"), "ppt/media/image2.emf": b"no picture"},
+            relations=relations,
+        )
+        (entry,) = slides[0]["pictures"]
+        self.assertEqual(entry, {"file": entry["file"], "x": 10, "y": 20, "width": 30, "height": 40, "alt": "A logo"})
+        with Image.open(self.folder / "facts" / entry["file"]) as cut:
+            self.assertEqual(cut.size, (20, 20))
+
+    def test_a_logo_of_the_layout_comes_once_with_the_first_slide(self):
+        links = (
+            '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1"'
+            ' Type="x/slideMaster" Target="../slideMasters/slideMaster1.xml"/><Relationship Id="rId2" Type="x/image"'
+            ' Target="../media/logo.png"/></Relationships>'
+        )
+        ground = shown_picture(8, "rId2", place(0, 0, 960, 720))
+        _, slides = self.take_in(
+            shape(2, "one"),
+            shape(2, "two"),
+            layout=ground + shown_picture(9, "rId2", place(800, 10, 80, 40)),
+            parts={"ppt/media/logo.png": picture("blue"), "ppt/slideLayouts/_rels/slideLayout1.xml.rels": links},
+        )
+        self.assertEqual([[entry["repeated"] for entry in slide["pictures"]] for slide in slides], [[True], []])
+
+    def test_the_identity_names_real_fonts_and_the_colours_that_are_used(self):
+        filled = shape(2, "文字", place(0, 0, 9, 9) + '<a:solidFill><a:schemeClr val="accent2"/></a:solidFill>')
+        identity, _ = self.take_in(filled)
+        self.assertEqual(identity["canvas"], {"width_px": 960, "height_px": 720, "aspect": 960 / 720})
+        self.assertEqual(identity["theme"]["fonts"]["body"], {"latin": "Calibri", "ea": "宋体"})
+        self.assertEqual(list(identity["theme"]["palette"].items())[0], ("dk1", "#111111"))
+        self.assertIn("#ED7D31", [color["value"] for color in identity["observed"]["colors"]])
+        self.assertEqual(identity["observed"]["fonts"], {"latin": [], "ea": [{"value": "宋体", "count": 2}]})
+
+    def test_a_page_says_the_same_alone_and_in_its_deck(self):
+        item, begins = '<tspan x="{}" y="{}"{}>{}</tspan>', ' data-paragraph-line-break=""'
+        lines = "".join(
+            item.format(x, 100 + 30 * at, begins if text[0] == "•" else "", text)
+            for at, (x, text) in enumerate(((60, "• 第一点很长，所以要"), (73, "在这里换行"), (60, "• 第二点")))
+        )
+        content = (
+            f'<g id="a" data-pptx-bounds="40 60 600 200"><text id="b" font-size="20">{lines}</text></g>'
+            '<g id="n" data-pptx-bounds="1100 680 100 30"><text id="m" x="1150" y="700" font-size="12">2</text></g>'
+        )
+        project = Project(self, page('<text x="9" y="90">First</text>'), page(content))
+        self.assertEqual(project.export("whole.pptx").returncode, 0)
+        _, whole = self.read(project.path / ".workflow-staging" / "whole.pptx")
+        hidden = project.write("svg_output/.page-preflight-1.svg", page(content).encode())
+        _, alone = self.read(hidden, "--project", project.path, "--page-number", 2)
+        self.assertEqual(alone["slides"][0]["slots"], whole["slides"][1]["slots"])
+        self.assertEqual([slot["text"] for slot in alone["slides"][0]["slots"]], ["第一点很长，所以要在这里换行", "第二点"])
+
+    def test_wrong_calls_and_damaged_decks_end_with_a_reason(self):
+        damaged = self.folder / "damaged.pptx"
+        damaged.write_bytes(foreign_deck(table(2, ["a"]))[:500])
+        for words in ([damaged], [self.folder / "none.pptx"], [damaged, "--page-number", "1"]):
+            result = run_script("pptx_intake.py", [*words, "-o", self.folder / "facts"])
+            self.assertEqual((result.returncode, len(result.stderr.splitlines())), (2, 1))
+        self.assertFalse((self.folder / "facts").exists())
