@@ -46,7 +46,8 @@ class Reading(unittest.TestCase):
             old_name, new_name = f"schemas.openxmlformats.org/{names}/2006/", f"purl.oclc.org/ooxml/{names}/"
             files = {name: data.replace(old_name, new_name) for name, data in files.items()}
         strict, same = (self.read(deck).slide(1).objects[0] for deck in (archive(files), usual))
-        self.assertEqual((strict.text.paragraphs, strict.frame), (same.text.paragraphs, same.frame))
+        self.assertEqual((strict.text.text, strict.frame), (same.text.text, same.frame))
+        self.assertEqual(*(next(thing.text.paragraphs[0].runs)[:-1] for thing in (strict, same)))
 
     def test_a_placeholder_takes_from_layout_and_master_what_it_does_not_say(self):
         title, body = self.objects(

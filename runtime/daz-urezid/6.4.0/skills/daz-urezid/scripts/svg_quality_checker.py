@@ -3,6 +3,7 @@
 
 svg_quality_checker.py PROJECT --quick-generate --stage final --format ppt169 [--json]
 svg_quality_checker.py PAGE.svg --quick-generate --stage first-page --format ppt169 --json-output REPORT.json
+svg_quality_checker.py WORKSPACE --roundtrip --json-output REPORT.json [--json]
 """
 import json
 import sys
@@ -27,7 +28,19 @@ def check_generated(given: Namespace) -> int:
     from dazlib.quality.project_check import check_project
 
     check = check_project if given.stage == "final" else check_first_page
-    summary = check(given.target, canvas_named(given.format), given.json_output)
+    return told(given, check(given.target, canvas_named(given.format), given.json_output))
+
+
+def check_changes(given: Namespace) -> int:
+    """Pages of a converted deck: whether their new texts fit."""
+    if not given.json_output:
+        raise Failure("--roundtrip needs --json-output")
+    from dazlib.roundtrip.fill_check import check_workspace
+
+    return told(given, check_workspace(given.target, given.json_output))
+
+
+def told(given: Namespace, summary) -> int:
     if given.json:
         print(json.dumps(summary._asdict()))
     return FINDINGS if summary.errors else SUCCESS
@@ -39,6 +52,8 @@ def main(words: Sequence[str]) -> int:
     mode = arguments.add_mutually_exclusive_group(required=True)
     mode.add_argument("--quick-generate", action="store_const", dest="check", const=check_generated,
                       help="check generated pages")
+    mode.add_argument("--roundtrip", action="store_const", dest="check", const=check_changes,
+                      help="check the changes on the pages of a converted deck")
     arguments.add_argument("--stage", choices=STAGES)
     arguments.add_argument("--format", metavar="FORMAT", help="the slide format: ppt169 or ppt43")
     arguments.add_argument("--json", action="store_true", help="print the counts as JSON")
@@ -48,4 +63,5 @@ def main(words: Sequence[str]) -> int:
 
 
 if __name__ == "__main__":
-    run(main)
+    # The application gives round trips less time.
+    run(main, longest_seconds=110 if "--roundtrip" in sys.argv else 150)

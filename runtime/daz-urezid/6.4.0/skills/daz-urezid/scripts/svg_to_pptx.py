@@ -2,6 +2,7 @@
 """Writes a PowerPoint deck from the SVG pages of a project: native, editable slides that look like the pages.
 
 svg_to_pptx.py PROJECT --quick-generate -o DECK.pptx
+svg_to_pptx.py WORKSPACE --roundtrip [--native-charts-and-tables] -o DECK.pptx
 """
 import sys
 from collections.abc import Sequence
@@ -19,6 +20,12 @@ def export_quickly(folder: Path, output: Path) -> None:
     export_project(folder, output)
 
 
+def export_changes(folder: Path, output: Path) -> None:
+    from dazlib.roundtrip.export import export_workspace
+
+    export_workspace(folder, output)
+
+
 def main(words: Sequence[str]) -> int:
     arguments = Arguments(__doc__.splitlines()[0])
     arguments.add_argument("folder", type=Path, help="the project, with its pages in svg_output")
@@ -29,6 +36,16 @@ def main(words: Sequence[str]) -> int:
         dest="export",
         const=export_quickly,
         help="convert all pages, with native charts and tables",
+    )
+    mode.add_argument(
+        "--roundtrip",
+        action="store_const",
+        dest="export",
+        const=export_changes,
+        help="write the changes on the pages of a converted deck back into it",
+    )
+    arguments.add_argument(
+        "--native-charts-and-tables", action="store_true", help="understood for completeness: they always are native"
     )
     arguments.add_argument("-o", dest="output", type=Path, required=True, metavar="DECK.pptx")
     given = arguments.parse_args(words)
@@ -41,4 +58,5 @@ def main(words: Sequence[str]) -> int:
 
 
 if __name__ == "__main__":
-    run(main, longest_seconds=280)
+    # The application gives round trips less time.
+    run(main, longest_seconds=110 if "--roundtrip" in sys.argv else 280)

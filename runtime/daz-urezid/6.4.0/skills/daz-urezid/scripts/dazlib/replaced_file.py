@@ -3,7 +3,8 @@ import json
 import os
 import time
 import uuid
-from contextlib import suppress
+from collections.abc import Iterator
+from contextlib import contextmanager, suppress
 from pathlib import Path
 from typing import Any
 
@@ -12,7 +13,14 @@ STALE_SECONDS = 3600
 
 
 def replace_file(path: Path, data: bytes) -> None:
-    """Writes `data` beside `path` and renames it, so that nobody ever reads half a file.
+    """Writes `data` so that nobody ever reads half a file."""
+    with replacing(path) as draft:
+        draft.write_bytes(data)
+
+
+@contextmanager
+def replacing(path: Path) -> Iterator[Path]:
+    """A place beside `path` for its new content, which is renamed at the end.
 
     The draft bears the target's name: whoever ends this process in the middle finds what it left by that name.
     """
@@ -20,7 +28,7 @@ def replace_file(path: Path, data: bytes) -> None:
     _sweep(path.parent)
     draft = path.with_name(f".{path.name}.{uuid.uuid4().hex}{ENDING}")
     try:
-        draft.write_bytes(data)
+        yield draft
         os.replace(draft, path)
     finally:
         with suppress(OSError):

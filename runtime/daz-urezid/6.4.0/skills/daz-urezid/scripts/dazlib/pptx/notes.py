@@ -12,15 +12,19 @@ PICTURE_PLACE = '<a:xfrm><a:off x="685800" y="685800"/><a:ext cx="5486400" cy="3
 TEXT_PLACE = '<a:xfrm><a:off x="685800" y="4343400"/><a:ext cx="5486400" cy="4114800"/></a:xfrm>'
 
 
+MASTER_TYPE, NOTES_TYPE = f"{PARTS}.notesMaster+xml", f"{PARTS}.notesSlide+xml"
+
+
 def add_notes_master(package: Package) -> None:
     relations = Relations()
     relations.to("theme", "../theme/theme2.xml")
-    package.add(
-        "ppt/notesMasters/notesMaster1.xml",
-        f"{PARTS}.notesMaster+xml",
+    package.add("ppt/notesMasters/notesMaster1.xml", MASTER_TYPE, notes_master_xml(), relations)
+
+
+def notes_master_xml() -> str:
+    return (
         f"{HEADER}<p:notesMaster {NAMESPACES}><p:cSld>{WHITE_GROUND}{_holders('', PICTURE_PLACE, TEXT_PLACE)}</p:cSld>"
-        f"<p:clrMap {color_map(dark=False)}/></p:notesMaster>",
-        relations,
+        f"<p:clrMap {color_map(dark=False)}/></p:notesMaster>"
     )
 
 
@@ -29,12 +33,13 @@ def add_notes(package: Package, number: int, text: str) -> None:
     relations = Relations()
     relations.to("notesMaster", "../notesMasters/notesMaster1.xml")
     relations.to("slide", f"../slides/slide{number}.xml")
-    package.add(
-        f"ppt/notesSlides/notesSlide{number}.xml",
-        f"{PARTS}.notesSlide+xml",
+    package.add(f"ppt/notesSlides/notesSlide{number}.xml", NOTES_TYPE, notes_xml(text), relations)
+
+
+def notes_xml(text: str) -> str:
+    return (
         f"{HEADER}<p:notes {NAMESPACES}><p:cSld>{_holders(text)}</p:cSld><p:clrMapOvr><a:masterClrMapping/>"
-        "</p:clrMapOvr></p:notes>",
-        relations,
+        "</p:clrMapOvr></p:notes>"
     )
 
 

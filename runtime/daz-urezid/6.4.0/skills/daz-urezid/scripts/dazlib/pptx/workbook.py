@@ -8,6 +8,9 @@ from .xml import HEADER, RELATIONS, escaped
 
 MAIN = "http://schemas.openxmlformats.org/spreadsheetml/2006/main"
 SHEET = "Sheet1"
+GENERAL = "General"
+FIRST_FORMAT = 164
+"""Numbers below belong to the formats that every program knows."""
 
 
 def column(number: int) -> str:
@@ -30,15 +33,21 @@ def name_cell(series: int) -> str:
     return f"{SHEET}!${column(series + 1)}$1"
 
 
-def workbook(data: ChartData) -> bytes:
+def workbook(data: ChartData, formats: Sequence[str] = ()) -> bytes:
+    """`formats` are the number formats of the series, which charts take over when somebody edits the data."""
+    codes = list(dict.fromkeys(code for code in formats if code and code != GENERAL))
+    styles = [0, *(codes.index(code) + 1 if code in codes else 0 for code in formats)]
     rows = [["", *(series.name for series in data.series)]]
     rows += ([category, *(series.values[i] for series in data.series)] for i, category in enumerate(data.categories))
-    sheet = "".join(f'<row r="{number}">{_row(row, number)}</row>' for number, row in enumerate(rows, 1))
+    sheet = "".join(f'<row r="{number}">{_row(row, number, styles)}</row>' for number, row in enumerate(rows, 1))
     package = Package()
     top, book = Relations(), Relations()
     top.to("officeDocument", "xl/workbook.xml")
     package.add_relations("", top)
     sheet_id = book.to("worksheet", "worksheets/sheet1.xml")
+    if codes:
+        book.to("styles", "styles.xml")
+        package.add("xl/styles.xml", f"{OFFICE}.spreadsheetml.styles+xml", _styles(codes))
     package.add(
         "xl/workbook.xml",
         f"{OFFICE}.spreadsheetml.sheet.main+xml",
@@ -55,7 +64,25 @@ def workbook(data: ChartData) -> bytes:
     return package.file()
 
 
-def _row(values: Sequence[str | float | None], number: int) -> str:
+def _styles(codes: Sequence[str]) -> str:
+    """Number formats, with the fonts, fills and borders without which Excel offers a repair."""
+    formats = "".join(f'<numFmt numFmtId="{FIRST_FORMAT + at}" formatCode="{escaped(c)}"/>' for at, c in enumerate(codes))
+    looks = "".join(
+        f'<xf numFmtId="{FIRST_FORMAT + at}" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/>'
+        for at in range(len(codes))
+    )
+    plain = '<xf numFmtId="0" fontId="0" fillId="0" borderId="0"'
+    return (
+        f'{HEADER}<styleSheet xmlns="{MAIN}"><numFmts count="{len(codes)}">{formats}</numFmts>'
+        '<fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="2"><fill><patternFill'
+        ' patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills><borders count="1"><border>'
+        "<left/><right/><top/><bottom/><diagonal/></border></borders>"
+        f'<cellStyleXfs count="1">{plain}/></cellStyleXfs><cellXfs count="{len(codes) + 1}">{plain} xfId="0"/>{looks}'
+        '</cellXfs><cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles></styleSheet>'
+    )
+
+
+def _row(values: Sequence[str | float | None], number: int, styles: Sequence[int]) -> str:
     written = []
     for i, value in enumerate(values):
         place = f'r="{column(i)}{number}"'
@@ -64,5 +91,6 @@ def _row(values: Sequence[str | float | None], number: int) -> str:
                 f'<c {place} t="inlineStr"><is><t xml:space="preserve">{escaped(value)}</t></is></c>' if value else ""
             )
         elif value is not None:
-            written.append(f"<c {place}><v>{value!r}</v></c>")
+            style = f' s="{styles[i]}"' if i < len(styles) and styles[i] else ""
+            written.append(f"<c {place}{style}><v>{value!r}</v></c>")
     return "".join(written)

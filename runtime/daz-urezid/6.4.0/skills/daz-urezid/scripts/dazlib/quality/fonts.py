@@ -9,7 +9,7 @@ from .page import CheckedPage
 from .wording import and_others
 
 SAFE = frozenset(name.strip().lower() for name in """
-    Aptos, Arial, Arial Black, Arial Narrow, Arial Unicode MS, Baskerville, Bodoni MT, Book Antiqua,
+    Aptos, Aptos Display, Arial, Arial Black, Arial Narrow, Arial Unicode MS, Baskerville, Bodoni MT, Book Antiqua,
     Bookman Old Style, Calibri, Calibri Light, Cambria, Cambria Math, Candara, Century, Century Gothic,
     Century Schoolbook, Comic Sans MS, Consolas, Constantia, Corbel, Courier, Courier New,
     Franklin Gothic Book, Franklin Gothic Medium, Garamond, Georgia, Gill Sans MT, Helvetica,
@@ -22,7 +22,7 @@ SAFE = frozenset(name.strip().lower() for name in """
     PingFang HK, 苹方, 苹方-简, Heiti SC, Heiti TC, STHeiti, 华文黑体, STXihei, 华文细黑, Songti SC, Songti TC,
     STSong, 华文宋体, Hiragino Sans, Hiragino Sans GB, Hiragino Kaku Gothic Pro, Meiryo, MS Gothic,
     MS PGothic, MS Mincho, MS PMincho, Yu Gothic, Yu Mincho, Malgun Gothic, Apple SD Gothic Neo, Batang,
-    Gulim, Dotum
+    Gulim, Dotum, PMingLiU, 新細明體, MingLiU, 細明體, DFKai-SB, 標楷體
 """.split(","))
 """Fonts that come with Windows, macOS or their office programs, and free ones of the same widths."""
 FREE = ("noto ", "source han ", "思源")
@@ -33,13 +33,18 @@ _latin = re.compile("[A-Za-z0-9]").search
 
 def uses_safe_fonts(page: CheckedPage) -> Iterator[Issue]:
     texts = (item for item in page.drawing.leaves if isinstance(item, TextBox))
-    used = dict.fromkeys(name for text in texts for run in runs(text) for name in _fonts(run))
-    unsafe = [f'"{name}"' for name in used if name.lower() not in SAFE and not name.lower().startswith(FREE)]
+    used = dict.fromkeys(name for text in texts for run in runs(text) for name in needed_fonts(run))
+    unsafe = [f'"{name}"' for name in used if not is_safe(name)]
     if unsafe:
         yield Issue(f"font {and_others(unsafe)} is not on the safe list; computers without it take another one", "font")
 
 
-def _fonts(run: Run) -> Iterator[str]:
+def is_safe(name: str) -> bool:
+    return name.lower() in SAFE or name.lower().startswith(FREE)
+
+
+def needed_fonts(run: Run) -> Iterator[str]:
+    """Those in which a run's letters are set."""
     if EAST_ASIAN.search(run.text):
         yield run.east_asian
     if _latin(run.text):

@@ -17,12 +17,12 @@ class Summary(NamedTuple):
 
 
 def write_report(
-    path: Path, target: Path, canvas: Canvas, summary: Summary, issues: Sequence[Issue], **more: Any
+    path: Path, target: Path, canvas: Canvas | None, summary: Summary, issues: Sequence[Issue], **more: Any
 ) -> None:
     write_json(path, {
         "schema_version": 1,
         "target": str(target),
-        "canvas_format": canvas.name,
+        "canvas_format": canvas.name if canvas else None,
         "generated_at": datetime.now(timezone.utc).isoformat(timespec="milliseconds"),
         "summary": summary._asdict(),
         "categories": {

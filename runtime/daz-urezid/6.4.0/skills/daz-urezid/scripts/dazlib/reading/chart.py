@@ -2,6 +2,7 @@
 import datetime
 import re
 from collections.abc import Sequence
+from math import isfinite
 from typing import NamedTuple
 
 from lxml.etree import _Element as Element
@@ -31,6 +32,8 @@ class Chart(NamedTuple):
     series: list[Series]
     levels: int
     """Of categories within categories; 0 when there are only numbers or dates."""
+    has_dates: bool
+    """Whether the categories are days."""
     title: str
     """What is written above it; empty when the program makes one up."""
     remarks: list[str]
@@ -60,6 +63,7 @@ def _read_usual(part: str, root: Element) -> Chart:
         [local(kind) for kind in kinds],
         [_usual_series(series, since_1904) for series in elements],
         max(levels, default=0),
+        any(map(_is_dated, named)),
         _words(root, "c:chart/c:title/c:tx"),
         _remarks(root, "c:chart/c:plotArea/*/c:title/c:tx"),
         False,
@@ -85,6 +89,7 @@ def _read_new(part: str, root: Element) -> Chart:
         [each.get("layoutId", "") for each in series],
         [_new_series(each, data) for each in series],
         max(map(len, named), default=0),
+        False,
         _words(root, "cx:chart/cx:title/cx:tx"),
         _remarks(root, "cx:chart//cx:axis/cx:title/cx:tx"),
         True,
@@ -131,8 +136,15 @@ def _points(caches: Sequence[Element]) -> list[str | None]:
 
 def _numbers(texts: Sequence[str | None]) -> list[float | None]:
     """What is no number, such as "#N/A", isn't drawn."""
-    values = [number(text, float("nan")) for text in texts]
-    return [value if value == value else None for value in values]
+    return [_value(text) for text in texts]
+
+
+def _value(text: str | None) -> float | None:
+    try:
+        value = float(text or "nan")
+    except ValueError:
+        return None
+    return value if isfinite(value) else None
 
 
 def _joined(levels: Sequence[Sequence[str | None]]) -> list[str]:
@@ -155,16 +167,19 @@ def _names(texts: list[str | None], given: Element, since_1904: bool) -> list[st
     """Numbers that serve as names. Dates are stored as a count of days."""
     if local(given) not in ("numRef", "numLit"):
         return texts
-    code = DATE_PARTS.sub("", "".join(given.xpath("string(.//c:formatCode)", namespaces=NAMES))).lower()
-    first = FIRST_DAY_OF_1904 if since_1904 else FIRST_DAY
-    is_date = re.search("[dy]|mmm", code)
-    return [text and (_date(first, number(text)) if is_date else _plain(text)) for text in texts]
+    first, has_dates = FIRST_DAY_OF_1904 if since_1904 else FIRST_DAY, _is_dated(given)
+    return [text and (_date(first, number(text)) if has_dates else _plain(text)) for text in texts]
+
+
+def _is_dated(names: Element) -> bool:
+    code = DATE_PARTS.sub("", "".join(_find(names, ".//c:numRef//c:formatCode/text() | .//c:formatCode/text()")))
+    return bool(re.search("[dy]|mmm", code.lower()))
 
 
 def _plain(text: str) -> str:
     """Without the last digits, which come from reckoning with binary numbers."""
-    value = number(text, float("nan"))
-    return f"{value:.15g}" if value == value else text
+    value = _value(text)
+    return text if value is None else f"{value:.15g}"
 
 
 def _date(first: datetime.date, days: float) -> str:

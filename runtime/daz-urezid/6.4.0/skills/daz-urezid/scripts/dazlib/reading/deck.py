@@ -52,12 +52,16 @@ class Slide(Sheet):
     @cached_property
     def notes(self) -> str:
         """What the speaker reads, a line for each paragraph."""
+        bodies = self.notes_sheet.objects if self.notes_sheet else []
+        return "\n".join(thing.text.text for thing in bodies if thing.text and thing.placeholder == "body").strip()
+
+    @cached_property
+    def notes_sheet(self) -> Sheet | None:
+        """The page with the notes, the number and a picture of the slide."""
         if not self.notes_part:
-            return ""
+            return None
         root = self._style.package.xml(self.notes_part)
-        sheet = Sheet("slide", self.notes_part, root, None, self._style, self.colors)
-        texts = [thing.text.text for thing in sheet.objects if thing.text and thing.placeholder == "body"]
-        return "\n".join(texts).strip()
+        return Sheet("slide", self.notes_part, root, None, self._style, self.colors)
 
 
 class Deck:

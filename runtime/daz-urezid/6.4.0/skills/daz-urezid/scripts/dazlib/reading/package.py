@@ -6,7 +6,7 @@ import zlib
 from collections.abc import Mapping
 from functools import cached_property
 from pathlib import Path
-from typing import BinaryIO, NamedTuple
+from typing import IO, BinaryIO, NamedTuple
 from urllib.parse import unquote
 
 from lxml.etree import _Element as Element
@@ -49,6 +49,15 @@ class Package:
         if sum(self.sizes.values()) > MAX_BYTES:
             raise DamagedDeck(f"the file holds more than {MAX_BYTES >> 30} GiB")
         self._relations: dict[str, Mapping[str, Relation]] = {}
+
+    @property
+    def entries(self) -> list[zipfile.ZipInfo]:
+        """As they stand in the file."""
+        return self._archive.infolist()
+
+    def open(self, name: str) -> IO[bytes]:
+        """A part that may be too large to be held as a whole."""
+        return self._archive.open(self._entries[name])
 
     @property
     def names(self) -> list[str]:
@@ -98,9 +107,13 @@ class Package:
         part = relations_of(name)
         if not self.find(part):
             return {}
-        return {
-            entry.get("Id", ""): _relation(entry, posixpath.dirname(name))
+        found = {
+            entry.get("Id", ""): relation_of(entry, posixpath.dirname(name))
             for entry in self.xml(part).iterchildren("{*}Relationship")
+        }
+        return {
+            key: relation if relation.is_external else relation._replace(target=self.find(relation.target) or relation.target)
+            for key, relation in found.items()
         }
 
     @cached_property
@@ -123,7 +136,7 @@ def relations_of(name: str) -> str:
     return posixpath.join(folder, "_rels", f"{file}.rels")
 
 
-def _relation(entry: Element, folder: str) -> Relation:
+def relation_of(entry: Element, folder: str) -> Relation:
     target, kind = entry.get("Target", ""), entry.get("Type", "").rsplit("/", 1)[-1]
     if entry.get("TargetMode") == "External":
         return Relation(kind, target, True)

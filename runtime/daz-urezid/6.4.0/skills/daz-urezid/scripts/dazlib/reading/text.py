@@ -8,11 +8,12 @@ from lxml.etree import _Element as Element
 from ..pptx.xml import DRAWING
 from ..svg.color import Color
 from .alternate import child, children
-from .names import MATH, local, name, number, share, truth, whole
+from .names import MATH, local, name, number, pixels, share, truth, whole
 from .theme import Colors
 
 PIXELS_PER_POINT = 4 / 3
 USUAL_SIZE = 18.0
+USUAL_MARGINS = {"l": "91440", "t": "45720", "r": "91440", "b": "45720"}
 DEEPEST_LEVEL = 8
 
 
@@ -29,12 +30,14 @@ class Run(NamedTuple):
     """None when it isn't a plain colour."""
     link: str
     """The id of a relationship, empty without a link."""
-    field: str = ""
+    field: str
     """What an office program fills in, such as "slidenum" or "datetime1"; "formula" for mathematics."""
+    element: Element
 
 
 @dataclass(frozen=True)
 class Paragraph:
+    element: Element
     lines: list[list[Run]]
     """What stands between line breaks, at least one."""
     level: int
@@ -67,9 +70,13 @@ class TextBody:
     """With the empty ones."""
     scale: float
     """By how much the program has made the text smaller, so that it fits."""
+    grows: bool
+    """Whether the program makes the shape as high as its text."""
     wraps: bool
     upright: str
     """How the lines run when not from left to right: "vert", "vert270", "eaVert" ..."""
+    margins: tuple[float, float, float, float]
+    """Left, top, right and bottom, in pixels."""
 
     @property
     def text(self) -> str:
@@ -118,8 +125,10 @@ def text_body(element: Element, formats: Formats) -> TextBody:
         element,
         [_paragraph(found, settings) for found in children(element) if local(found) == "p"],
         share(fitted.get("fontScale")) if fitted is not None else 1.0,
+        bool(bodies) and child(bodies[0], name("a:spAutoFit")) is not None,
         _first(bodies, "wrap") != "none",
         _first(bodies, "vert").replace("horz", ""),
+        tuple(pixels(_first(bodies, f"{side}Ins") or usual) for side, usual in USUAL_MARGINS.items()),
     )
 
 
@@ -165,7 +174,7 @@ def _paragraph(element: Element, levels: _Levels) -> Paragraph:
         elif run := _run(part, inherited, levels.formats):
             lines[-1].append(run)
     direction = truth(_first(given, "rtl"))
-    return Paragraph(lines, level, bullet, numbering, start, _first(given, "algn") or "l", direction)
+    return Paragraph(element, lines, level, bullet, numbering, start, _first(given, "algn") or "l", direction)
 
 
 def _mark(given: Sequence[Element]) -> tuple[str, str, int]:
@@ -196,10 +205,10 @@ def _run(element: Element, inherited: RunFormat, formats: Formats) -> Run | None
     text = "".join(part.text or "" for part in element.iter(f"{{{MATH if field == 'formula' else DRAWING}}}t"))
     own = child(element, name("a:rPr"))
     given = inherited.over(own, formats.colors) if own is not None else inherited
-    return _formatted(text, field, given, formats) if text else None
+    return _formatted(element, text, field, given, formats) if text else None
 
 
-def _formatted(text: str, field: str, given: RunFormat, formats: Formats) -> Run:
+def _formatted(element: Element, text: str, field: str, given: RunFormat, formats: Formats) -> Run:
     attributes, parts, color = given
     theme, link = formats.colors.theme, parts.get("hlinkClick")
     if link is not None and "fill" not in parts:
@@ -214,6 +223,7 @@ def _formatted(text: str, field: str, given: RunFormat, formats: Formats) -> Run
         color,
         link.get(name("r:id"), "") if link is not None else "",
         field,
+        element,
     )
 
 

@@ -1,0 +1,111 @@
+"""New data in a chart of the deck, which keeps its look."""
+from collections.abc import Iterator, Sequence
+from copy import deepcopy
+from typing import NamedTuple
+
+from lxml import etree
+from lxml.etree import _Element as Element
+
+from ..native.payload import ChartData, Series
+from ..pptx.workbook import GENERAL, cells, name_cell, workbook
+from ..reading.names import local, number
+from ..safe_xml import as_utf8, parse_xml
+from .deck_file import DeckFile, written_xml
+
+OF_ONE_SERIES = ("spPr", "dPt", "extLst")
+"""What a copy of a series must not take over: colours, marked values and the name by which programs know it."""
+BEFORE_NAMES = (
+    "idx", "order", "tx", "spPr", "invertIfNegative", "pictureOptions", "marker", "explosion", "dPt", "dLbls", "trendline",
+    "errBars",
+)
+
+
+class NewData(NamedTuple):
+    categories: Sequence[str]
+    series: Sequence[Series]
+
+
+def edit_chart(deck: DeckFile, chart: str, book: str, data: NewData) -> None:
+    """Writes the values that are shown and the workbook that opens for editing them."""
+    root = parse_xml(as_utf8(deck.read(chart)))
+    elements = root.findall("{*}chart/{*}plotArea/*/{*}ser")
+    while len(elements) < len(data.series):
+        elements.append(_another(elements))
+    for element in elements[len(data.series) :]:
+        element.getparent().remove(element)
+    formats = [_format(element) for element in elements[: len(data.series)]]
+    for place, (element, series) in enumerate(zip(elements, data.series)):
+        _write(element, place, series, data.categories, formats[place])
+    deck.write(chart, written_xml(root))
+    deck.write(book, workbook(ChartData("column", tuple(data.categories), tuple(data.series)), formats))
+
+
+def _another(elements: Sequence[Element]) -> Element:
+    """One more series like the last, in the next colour of the theme."""
+    added = deepcopy(elements[-1])
+    for part in [part for part in added if local(part) in OF_ONE_SERIES]:
+        added.remove(part)
+    for name in ("idx", "order"):
+        highest = max(int(number(_child(element, name).get("val"))) for element in elements)
+        _child(added, name).set("val", str(highest + 1))
+    elements[-1].addnext(added)
+    return added
+
+
+def _format(series: Element) -> str:
+    """In which its values are written."""
+    values = _child(series, "val")
+    found = next(values.iter("{*}formatCode"), None) if values is not None else None
+    return found.text or GENERAL if found is not None else GENERAL
+
+
+def _write(element: Element, place: int, series: Series, categories: Sequence[str], code: str) -> None:
+    namespace = etree.QName(element).namespace
+    count = len(categories)
+    for mark in [part for part in element if local(part) == "dPt"]:
+        if number(_child(mark, "idx").get("val")) >= count:
+            element.remove(mark)
+    parts = {
+        "tx": _reference(namespace, "str", name_cell(place), [series.name]),
+        "cat": _reference(namespace, "str", cells(None, count), categories),
+        "val": _reference(namespace, "num", cells(place, count), series.values, code),
+    }
+    for kind, reference in parts.items():
+        owner = _child(element, kind)
+        if owner is None:
+            owner = etree.Element(f"{{{namespace}}}{kind}")
+            element.insert(_place(element, kind), owner)
+        owner[:] = [reference]
+
+
+def _place(series: Element, kind: str) -> int:
+    """Where the order of the format wants a part that isn't there yet."""
+    before = ("idx", "order") if kind == "tx" else BEFORE_NAMES if kind == "cat" else (*BEFORE_NAMES, "cat")
+    return sum(local(part) in before for part in series)
+
+
+def _reference(namespace: str, kind: str, where: str, values: Sequence[str | float | None], code: str = "") -> Element:
+    def add(owner: Element, name: str, text: str | None = None, **attributes: str) -> Element:
+        added = etree.SubElement(owner, f"{{{namespace}}}{name}", **attributes)
+        added.text = text
+        return added
+
+    reference = etree.Element(f"{{{namespace}}}{kind}Ref")
+    add(reference, "f", where)
+    cache = add(reference, f"{kind}Cache")
+    if code:
+        add(cache, "formatCode", code)
+    add(cache, "ptCount", val=str(len(values)))
+    for place, text in _written(values):
+        add(add(cache, "pt", idx=str(place)), "v", text)
+    return reference
+
+
+def _written(values: Sequence[str | float | None]) -> Iterator[tuple[int, str]]:
+    for place, value in enumerate(values):
+        if value is not None:
+            yield place, value if isinstance(value, str) else repr(value)
+
+
+def _child(element: Element, name: str) -> Element | None:
+    return next((part for part in element if local(part) == name), None)

@@ -1,0 +1,122 @@
+"""From a workspace to the deck with all changes, and the report that tells how each slide came about."""
+from collections.abc import Sequence
+from pathlib import Path
+from typing import Any, NamedTuple
+
+from ..reading.deck import DamagedDeck, Deck, Slide, read_deck
+from ..replaced_file import replacing, write_json
+from .deck_file import DeckFile
+from .marked import marked_things
+from .notes_edit import edit_notes
+from .page_changes import PageChanges, changes_of
+from .slide_edit import edit_slide
+from .slide_order import order_slides
+from .text_edit import lines_of
+from .workspace import OutputPage, Workspace
+
+
+class Written(NamedTuple):
+    """A slide of the new deck."""
+
+    page: OutputPage
+    part: str
+    changes: PageChanges | None
+    """None for a slide that is as it was."""
+    things: int
+
+    @property
+    def edited(self) -> int:
+        return len(self.changes.texts) + len(self.changes.data) if self.changes else 0
+
+
+def export_workspace(folder: Path, output: Path) -> None:
+    workspace = Workspace(folder)
+    source = read_deck(workspace.source)
+    target = DeckFile(source.package)
+    used: set[int] = set()
+    written = []
+    for page in workspace.output:
+        written.append(_write(workspace, source, target, page, is_copy=page.source in used))
+        used.add(page.source)
+    if workspace.has_plan:
+        order_slides(source, target, [slide.part for slide in written])
+    with replacing(output) as draft:
+        target.save(draft)
+        faults = list(_faults(draft, written))
+    write_json(
+        folder / "validation" / f"{output.name.removesuffix('.pptx')}.report.json",
+        _report(workspace, output, written, faults),
+    )
+
+
+def _write(workspace: Workspace, source: Deck, target: DeckFile, page: OutputPage, is_copy: bool) -> Written:
+    converted = workspace.converted[page.source - 1]
+    part = source.slide_parts[page.source - 1]
+    names = target.copy(part) if is_copy else {}
+    drawn, notes = workspace.page(page.file), workspace.notes(page)
+    changes = None
+    if drawn.sha256 != converted.sha256 or notes is not None:
+        changes, slide = changes_of(drawn, converted), source.slide(page.source)
+        edit_slide(source, slide, target, changes, names)
+        if notes is not None:
+            edit_notes(source, slide, target, notes, names)
+    return Written(page, names.get(part, part), changes, len(converted.objects))
+
+
+def _faults(deck: Path, written: Sequence[Written]):
+    """Where the deck, read anew, doesn't say what the pages say."""
+    try:
+        found = read_deck(deck)
+        if len(found.slide_parts) != len(written):
+            yield f"the deck has {len(found.slide_parts)} slides instead of {len(written)}"
+            return
+        for slide, expected in zip(found.slides, written):
+            if expected.changes:
+                yield from _differences(slide, expected.changes)
+    except DamagedDeck as damage:
+        yield str(damage)
+
+
+def _differences(slide: Slide, changes: PageChanges):
+    things = {mark.ref: mark.thing for mark in marked_things(slide)}
+    for ref, lines in changes.texts.items():
+        said = [line.text.strip() for line in lines_of(things[ref].text)] if ref in things else []
+        if said != [text for line in lines if (text := line.strip())]:
+            yield f"slide {slide.number} doesn't say what was written for {ref}"
+
+
+def _report(workspace: Workspace, output: Path, written: Sequence[Written], faults: Sequence[str]) -> dict[str, Any]:
+    """The application reckons the same way how each slide came about, and refuses a report that differs."""
+    unchanged = [slide for slide in written if not slide.changes]
+    rebuilt = [slide for slide in written if slide.edited]
+    kept = "cloned_passthrough" if workspace.has_plan else "passthrough"
+    summary = {"passthrough": 0, "cloned_passthrough": 0, kept: len(unchanged)}
+    return {
+        "schema_version": 1,
+        "status": "failed" if faults else "passed",
+        "faults": faults,
+        "output": {"path": output.name, "bytes": output.stat().st_size},
+        "source": {
+            "authoring_roundtrip": {
+                "documents": [
+                    {
+                        "file": slide.page.file,
+                        "source_slide": slide.page.source,
+                        "unchanged_refs": slide.things - slide.edited,
+                        "edited_refs": slide.edited,
+                        "deleted_refs": 0,
+                        "authored_unreferenced": False,
+                        "defs_changed": False,
+                    }
+                    for slide in written
+                ],
+                "source_slide_passthrough": {"slides": [slide.page.number for slide in unchanged]},
+                "export_summary": {
+                    "output_pages": len(written),
+                    **summary,
+                    "patched": len(written) - len(unchanged) - len(rebuilt),
+                    "rebuilt": len(rebuilt),
+                },
+            }
+        },
+    }

@@ -1,0 +1,72 @@
+"""Whether new texts fit into their places, before a deck is written.
+
+The application knows by its wording that a text is too wide, and lets people accept that: the words below stay as they
+are. It asks them only about texts that are much longer than the old ones, so others are never more than a warning.
+"""
+from collections.abc import Iterator, Sequence
+from pathlib import Path
+
+from ..command import Failure
+from ..drawing.geometry import Box
+from ..issue import Issue
+from ..quality.report import Summary, write_report
+from ..quality.wording import quoted
+from ..reading.deck import Deck, read_deck
+from .marked import Marked, marked_things
+from .page_changes import changes_of
+from .text_edit import lines_of
+from .text_room import Excess, excess
+from .workspace import OutputPage, Workspace
+
+SHORT_ENOUGH, GROWTH = 40, 1.6
+"""The plan's check asks about texts that are longer than both."""
+
+
+def check_workspace(folder: Path, report: Path) -> Summary:
+    workspace = Workspace(folder)
+    source = read_deck(workspace.source)
+    issues = [issue for page in workspace.output for issue in _page_issues(workspace, source, page)]
+    errors = sum(issue.blocking for issue in issues)
+    summary = Summary(len(workspace.output), errors, len(issues) - errors)
+    write_report(report, folder, None, summary, issues, stage="roundtrip")
+    return summary
+
+
+def _page_issues(workspace: Workspace, source: Deck, page: OutputPage) -> Iterator[Issue]:
+    converted, drawn = workspace.converted[page.source - 1], workspace.page(page.file)
+    if drawn.sha256 == converted.sha256:
+        return
+    try:
+        changes = changes_of(drawn, converted)
+    except Failure as fault:
+        yield Issue(str(fault), "roundtrip", blocking=True, file=page.file)
+        return
+    slide = Box(0, 0, source.width, source.height)
+    for mark in marked_things(source.slide(page.source)):
+        texts = [text for line in changes.texts.get(mark.ref, []) if (text := line.strip())]
+        if texts and (found := excess(mark.thing, texts, slide)):
+            yield Issue(_message(mark, texts, found), "text-bounds", _was_asked(mark, texts), page.file)
+
+
+def _was_asked(mark: Marked, texts: Sequence[str]) -> bool:
+    old = "\n".join(line.text for line in lines_of(mark.thing.text)).strip()
+    return _length("\n".join(texts)) > max(SHORT_ENOUGH, GROWTH * _length(old))
+
+
+def _length(text: str) -> int:
+    """As the application counts."""
+    return len(text.encode("utf-16-le")) // 2
+
+
+def _message(mark: Marked, texts: Sequence[str], found: Excess) -> str:
+    begins = f"<text> {quoted(' '.join(texts))} overflow horizontal {found.percent:.1f}% exceeds"
+    sizes = f"on the horizontal axis: estimated {found.needed:.0f} px, available {found.available:.0f} px;"
+    if found.wraps:
+        return (
+            f"{begins} owning frame {mark.ref} data-pptx-frame {sizes}"
+            " shorten or reflow the edited text, or enlarge its owning frame"
+        )
+    return (
+        f"{begins} the root viewBox {sizes} move or reflow the text until its estimated bounds stay on-page;"
+        f" about {found.fitting} chars fit in {found.available:.0f} px"
+    )

@@ -1,0 +1,56 @@
+"""Writes what was changed on a page into its slide."""
+from collections.abc import Iterator, Mapping, Sequence
+from typing import Any
+
+from ..command import Failure
+from ..native.payload import InvalidPayload, read_chart
+from ..reading.chart import Chart
+from ..reading.deck import Deck, Slide, SlideObject
+from ..safe_xml import as_utf8
+from .chart_edit import NewData, edit_chart
+from .deck_file import DeckFile
+from .marked import is_editable, marked_things, workbook_of
+from .markup import Edit, Markup, edited
+from .page_changes import PageChanges
+from .text_edit import lines_of, text_edits
+
+
+def edit_slide(source: Deck, slide: Slide, target: DeckFile, changes: PageChanges, names: Mapping[str, str]) -> None:
+    """`names` are the parts of a copied slide by those of the source."""
+    things = {mark.ref: mark.thing for mark in marked_things(slide)}
+    if missing := (changes.texts.keys() | changes.data.keys()) - things.keys():
+        raise Failure(f"slide {slide.number} has no {min(missing)}")
+    data = as_utf8(source.package.read(slide.part))
+    markup = Markup(data, slide.root)
+    edits = [edit for ref, lines in changes.texts.items() for edit in text_edits(markup, things[ref].text, lines)]
+    for ref, payload in changes.data.items():
+        if things[ref].table:
+            edits += _table_edits(markup, things[ref], payload.get("rows"))
+        else:
+            _edit_chart(source, things[ref].chart, target, payload, names)
+    if edits:
+        target.write(names.get(slide.part, slide.part), edited(data, edits))
+
+
+def _table_edits(markup: Markup, thing: SlideObject, rows: Any) -> Iterator[Edit]:
+    for row, given in zip(thing.table.rows, rows if isinstance(rows, list) else [], strict=True):
+        for cell, entry in zip(row, given, strict=True):
+            new = str(entry.get("text") or "").split("\n")
+            if not cell.is_covered and cell.body and _said(new) != _said(line.text for line in lines_of(cell.body)):
+                yield from text_edits(markup, cell.body, new)
+
+
+def _said(lines: Sequence[str] | Iterator[str]) -> list[str]:
+    return [text for line in lines if (text := line.strip())]
+
+
+def _edit_chart(source: Deck, chart: Chart, target: DeckFile, payload: Mapping[str, Any], names: Mapping[str, str]) -> None:
+    if not is_editable(chart, source.package):
+        raise Failure("a chart holds data that can't be changed")
+    try:
+        data = read_chart({**payload, "type": "column"})
+    except InvalidPayload as problem:
+        raise Failure(f"the data of a chart: {problem}") from problem
+    book = workbook_of(chart, source.package)
+    new = NewData([*map(str, data.categories)], data.series)
+    edit_chart(target, names.get(chart.part, chart.part), names.get(book, book), new)

@@ -1,0 +1,67 @@
+"""The list of slides in a deck, written anew when slides are left out, moved or repeated."""
+from collections.abc import Sequence
+from copy import deepcopy
+
+from lxml.etree import _Element as Element
+
+from ..reading.deck import Deck
+from ..reading.names import local, whole
+from ..safe_xml import as_utf8, parse_xml
+from .deck_file import DeckFile, written_xml
+
+FIRST_ID = 256
+SECTIONS = "sectionLst"
+
+
+def order_slides(source: Deck, target: DeckFile, slides: Sequence[str]) -> None:
+    """`slides` are the parts of the new deck. What only left-out slides use goes with them."""
+    before = target.reachable()
+    root = parse_xml(as_utf8(target.read(source.part)))
+    listed = root.find("{*}sldIdLst")
+    keys = {relation.target: key for key, relation in target.relations(source.part).items() if relation.kind == "slide"}
+    kind = target.kind_of(source.part, next(iter(keys.values())))
+    entries = {_relation(entry): entry for entry in listed}
+    highest = max([FIRST_ID, *(whole(entry.get("id")) for entry in listed)])
+    model, listed[:] = deepcopy(listed[0]), []
+    for part in slides:
+        if (entry := entries.get(keys.get(part))) is None:
+            highest += 1
+            entry = deepcopy(model)
+            entry.set("id", str(highest))
+            _set_relation(entry, target.relate(source.part, kind, part))
+        listed.append(entry)
+    gone = [part for part in source.slide_parts if part not in slides]
+    _forget(root, {keys[part] for part in gone})
+    target.write(source.part, written_xml(root))
+    target.retarget(source.part, dict.fromkeys(gone))
+    for part in target.reachable() - set(gone):
+        _redirect_links(target, part, gone, slides)
+    target.leave_out(before - target.reachable())
+
+
+def _redirect_links(target: DeckFile, part: str, gone: Sequence[str], slides: Sequence[str]) -> None:
+    """A jump to a slide that is no longer there stays where it is."""
+    linked = {relation.target for relation in target.relations(part).values()}.intersection(gone)
+    if linked:
+        target.retarget(part, dict.fromkeys(linked, part if part in slides else slides[0]))
+
+
+def _forget(root: Element, keys: set[str]) -> None:
+    """Sections follow the old order of the slides, and shows of one's own may name slides that are gone."""
+    for element in list(root.iter("{*}ext")):
+        if any(local(part) == SECTIONS for part in element):
+            element.getparent().remove(element)
+    for element in list(root.findall("{*}custShowLst//{*}sld")):
+        if _relation(element) in keys:
+            element.getparent().remove(element)
+    extensions = root.find("{*}extLst")
+    if extensions is not None and not len(extensions):
+        root.remove(extensions)
+
+
+def _relation(entry: Element) -> str | None:
+    return next((value for key, value in entry.attrib.items() if key.endswith("}id")), None)
+
+
+def _set_relation(entry: Element, key: str) -> None:
+    entry.set(next(name for name in entry.attrib if name.endswith("}id")), key)

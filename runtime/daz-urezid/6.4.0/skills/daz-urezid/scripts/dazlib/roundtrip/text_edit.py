@@ -1,0 +1,253 @@
+"""New words in a text of the deck, which keeps its formats.
+
+Texts are changed line by line, as people see them. Blank lines aren't shown to anybody and stay with the line above.
+"""
+import re
+from collections.abc import Iterator, Sequence
+from difflib import SequenceMatcher
+from os.path import commonprefix
+from typing import NamedTuple
+
+from ..pptx.xml import escaped
+from ..reading.alternate import child, children
+from ..reading.names import local, name
+from ..reading.text import Paragraph, Run, TextBody
+from .markup import Edit, Markup, characters, edited, meant
+
+_unseen_break = re.compile(r"[\r\n]").sub
+
+
+class Line(NamedTuple):
+    """One that people see."""
+
+    paragraph: int
+    number: int
+    """Within its paragraph, from 0."""
+    runs: list[Run]
+
+    @property
+    def text(self) -> str:
+        return shown("".join(run.text for run in self.runs))
+
+
+def shown(text: str) -> str:
+    """Line feeds in the deck's file are blanks on its slides."""
+    return _unseen_break(" ", text)
+
+
+def lines_of(body: TextBody) -> list[Line]:
+    lines = (Line(at, number, runs) for at, each in enumerate(body.paragraphs) for number, runs in enumerate(each.lines))
+    return [line for line in lines if line.text.strip()]
+
+
+def text_edits(markup: Markup, body: TextBody, texts: Sequence[str]) -> list[Edit]:
+    """What makes the lines of a body read as `texts`."""
+    return _TextEdit(markup, body).edits([text for text in texts if text.strip()])
+
+
+def typed_anew(markup: Markup, body: TextBody, text: str) -> Edit:
+    """A text in the look of the old beginning, with its blank lines."""
+    writer = _TextEdit(markup, body)
+    first, last = (markup.span(body.paragraphs[at].element) for at in (0, -1))
+    return Edit(first.start, last.end, b"".join(map(writer.paragraph, text.splitlines() or [""])))
+
+
+class _Passage(NamedTuple):
+    """A paragraph to be written."""
+
+    source: int
+    parts: list[tuple[Line, str]]
+    """Lines of the source with their new texts."""
+    added: str = ""
+    """The text of a new paragraph, which looks like the end of the source."""
+
+
+class _TextEdit:
+    def __init__(self, markup: Markup, body: TextBody) -> None:
+        self._markup, self._paragraphs = markup, body.paragraphs
+        self._lines = lines_of(body)
+
+    def edits(self, texts: Sequence[str]) -> list[Edit]:
+        sources = origins([line.text for line in self._lines], texts)
+        if sources == list(range(len(self._lines))):
+            return [edit for line, text in zip(self._lines, texts) for edit in self._line_edits(line, text)]
+        first, last = (self._markup.span(self._paragraphs[at].element) for at in (0, -1))
+        return [Edit(first.start, last.end, b"".join(self._rewritten(self._passages(sources, texts))))]
+
+    def paragraph(self, text: str) -> bytes:
+        """One that looks like the first."""
+        return self._opening(0) + (self._run_like(0, text) if text else b"") + self._closing(0)
+
+    def _passages(self, sources: Sequence[int | None], texts: Sequence[str]) -> list[_Passage]:
+        passages: list[_Passage] = []
+        for source, text in zip(sources, texts):
+            last = passages[-1] if passages else None
+            if source is None:
+                above = last.source if last else self._lines[0].paragraph if self._lines else 0
+                passages.append(_Passage(above, [], text))
+                continue
+            line = self._lines[source]
+            if last and last.parts and last.source == line.paragraph and last.parts[-1][0].number < line.number:
+                last.parts.append((line, text))
+            else:
+                passages.append(_Passage(line.paragraph, [(line, text)]))
+        return passages
+
+    def _rewritten(self, passages: Sequence[_Passage]) -> Iterator[bytes]:
+        seen = {line.paragraph for line in self._lines}
+        blank = [at for at in range(len(self._paragraphs)) if at not in seen]
+        if not passages:
+            yield from map(self._whole, blank)
+            if not blank:
+                yield self._opening(0) + self._closing(0)
+            return
+        # A blank paragraph stands behind the one that it stood behind, and behind those that were added there.
+        above = {at: max((other for other in seen if other < at), default=None) for at in blank} if seen else {}
+        yield from (self._whole(at) for at, other in above.items() if other is None)
+        for passage, following in zip(passages, [*passages[1:], None]):
+            yield self._written(passage)
+            if not following or following.source != passage.source:
+                yield from (self._whole(at) for at, other in above.items() if other == passage.source)
+                above = {at: other for at, other in above.items() if other != passage.source}
+
+    def _written(self, passage: _Passage) -> bytes:
+        if passage.added:
+            content = self._run_like(passage.source, passage.added)
+        else:
+            content = b"".join(self._parts(passage))
+        return self._opening(passage.source) + content + self._closing(passage.source)
+
+    def _parts(self, passage: _Passage) -> Iterator[bytes]:
+        """The lines with the breaks before them, and with the blank lines below them."""
+        kept = {line.number: (line, text) for line, text in passage.parts}
+        paragraph = self._paragraphs[passage.source]
+        known = {line.number for line in self._lines if line.paragraph == passage.source}
+        edges, is_first, is_kept = self._edges(passage.source), True, True
+        for number in range(len(paragraph.lines)):
+            if number in known:
+                is_kept = number in kept
+            if not is_kept:
+                continue
+            (start, end), broken = edges[number]
+            yield b"" if is_first else broken
+            is_first = False
+            edits = self._line_edits(*kept[number]) if number in kept else []
+            yield edited(self._markup.between(start, end), [Edit(a - start, b - start, text) for a, b, text in edits])
+
+    def _edges(self, at: int) -> list[tuple[tuple[int, int], bytes]]:
+        """For each line of a paragraph where it stands, and the break before it."""
+        paragraph = self._paragraphs[at].element
+        breaks = [self._markup.span(part) for part in children(paragraph) if local(part) == "br"]
+        starts, ends = self._inner(at)
+        written = [b"", *(self._markup.between(span.start, span.end) for span in breaks)]
+        return list(
+            zip(zip([starts, *(span.end for span in breaks)], [*(span.start for span in breaks), ends]), written)
+        )
+
+    def _inner(self, at: int) -> tuple[int, int]:
+        """What stands between a paragraph's own properties and those of its end."""
+        element = self._paragraphs[at].element
+        span = self._markup.span(element)
+        properties, end = child(element, name("a:pPr")), child(element, name("a:endParaRPr"))
+        return (
+            span.content if properties is None else self._markup.span(properties).end,
+            span.content_end if end is None else self._markup.span(end).start,
+        )
+
+    def _whole(self, at: int) -> bytes:
+        span = self._markup.span(self._paragraphs[at].element)
+        return self._markup.between(span.start, span.end)
+
+    def _opening(self, at: int) -> bytes:
+        span = self._markup.span(self._paragraphs[at].element)
+        if span.content == span.end:
+            return self._markup.between(span.start, span.end - 2).rstrip() + b">"
+        return self._markup.between(span.start, self._inner(at)[0])
+
+    def _closing(self, at: int) -> bytes:
+        span = self._markup.span(self._paragraphs[at].element)
+        if span.content == span.end:
+            return b"</" + self._prefix(at) + b"p>"
+        return self._markup.between(self._inner(at)[1], span.end)
+
+    def _prefix(self, at: int) -> bytes:
+        """How this part of the deck abbreviates the names of drawings."""
+        span = self._markup.span(self._paragraphs[at].element)
+        written = re.match(rb"<([^\s/>]*:)?", self._markup.between(span.start, span.end))
+        return written[1] or b""
+
+    def _run_like(self, at: int, text: str) -> bytes:
+        """A run that looks like the last one of a paragraph, or as its end says."""
+        runs = list(self._paragraphs[at].runs)
+        return self._run(at, self._properties(self._paragraphs[at], runs[-1] if runs else None, with_link=False), text)
+
+    def _run(self, at: int, properties: bytes, text: str) -> bytes:
+        prefix = self._prefix(at)
+        return b"<%sr>%s<%st>%s</%st></%sr>" % (prefix, properties, prefix, escaped(text).encode(), prefix, prefix)
+
+    def _properties(self, paragraph: Paragraph, run: Run | None, with_link: bool = True) -> bytes:
+        owner = child(run.element, name("a:rPr")) if run else child(paragraph.element, name("a:endParaRPr"))
+        if owner is None:
+            return b""
+        span, link = self._markup.span(owner), child(owner, name("a:hlinkClick"))
+        cut = [] if with_link or link is None else [self._markup.span(link)]
+        without = [Edit(each.start - span.start, each.end - span.start, b"") for each in cut]
+        return edited(self._markup.between(span.start, span.end), without).replace(b"endParaRPr", b"rPr")
+
+    def _line_edits(self, line: Line, text: str) -> Iterator[Edit]:
+        """The beginning and the end that stay the same keep their formats.
+
+        What is new takes the format of the place where it begins.
+        """
+        old = line.text
+        if text.strip() == old.strip():
+            return
+        # The application trims texts, but blanks may push the first line to its place.
+        text = old[: len(old) - len(old.lstrip())] + text.strip() + old[len(old.rstrip()) :]
+        before = len(commonprefix([old, text]))
+        behind = len(commonprefix([old[before:][::-1], text[before:][::-1]]))
+        new, removed = text[before : len(text) - behind], len(old) - behind - before
+        place = before if removed else max(0, before - 1)
+        at = 0
+        for run in line.runs:
+            start, at = at, at + len(run.text)
+            kept = max(0, min(before, at) - start), max(0, at - max(len(old) - behind, start))
+            added = new if start <= place < at else ""
+            if added or sum(kept) < len(run.text):
+                yield self._run_edit(line.paragraph, run, *kept, added)
+
+    def _run_edit(self, at: int, run: Run, before: int, behind: int, added: str) -> Edit:
+        """Keeps so many characters at the beginning and the end of a run."""
+        span = self._markup.span(run.element)
+        if not before and not behind and not added:
+            return Edit(span.start, span.end, b"")
+        text = child(run.element, name("a:t")) if not run.field else None
+        inner = self._markup.span(text) if text is not None else None
+        pieces = characters(self._markup.between(inner.content, inner.content_end)) if inner else []
+        if [*map(meant, pieces)] != list(run.text):
+            # Fields and formulas that are changed become plain text.
+            whole = run.text[:before] + added + run.text[len(run.text) - behind :]
+            return Edit(span.start, span.end, self._run(at, self._properties(self._paragraphs[at], run), whole))
+        start = inner.content + len("".join(pieces[:before]).encode())
+        end = inner.content_end - len("".join(pieces[len(pieces) - behind :]).encode())
+        return Edit(start, end, escaped(added).encode())
+
+
+def origins(old: Sequence[str], new: Sequence[str]) -> list[int | None]:
+    """For each new line the old one that it continues: the same text, wherever it stood, else the one in its place."""
+    old, new = ([text.strip() for text in texts] for texts in (old, new))
+    found: list[int | None] = [None] * len(new)
+    steps = SequenceMatcher(None, old, new, autojunk=False).get_opcodes()
+    for step, start, _, first, last in steps:
+        if step == "equal":
+            found[first:last] = range(start, start + last - first)
+    free = [at for at in range(len(old)) if at not in found]
+    for at, text in enumerate(new):
+        if found[at] is None and (same := next((source for source in free if old[source] == text), None)) is not None:
+            found[at] = same
+            free.remove(same)
+    for _, start, end, first, last in steps:
+        waiting = [at for at in range(first, last) if found[at] is None]
+        for at, source in zip(waiting, [source for source in free if start <= source < end]):
+            found[at] = source
+    return found
