@@ -1,4 +1,4 @@
-import { readFileSync, symlinkSync } from "node:fs"
+import { readdirSync, readFileSync, symlinkSync } from "node:fs"
 import { join } from "node:path"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { finalPayload, stage1Payload } from "@vantelo/contracts/testing/confirmUiDocuments"
@@ -7,6 +7,8 @@ import { LocalStandardConfirmationArtifacts } from "../storage/confirmations/Loc
 import { temporaryStorage } from "../storage/testing/temporaryStorage.ts"
 import { writeFiles } from "../testing/temporaryFolder.ts"
 import { DazUrezidRuntimeAdapter } from "./DazUrezidRuntimeAdapter.ts"
+import { FixedPythonProcess } from "./process/FixedPythonProcess.ts"
+import { DECK_COMMANDS } from "./skillPack/PythonRunner.ts"
 import { pythonExecutable } from "./testing/pythonExecutable.ts"
 import { realSkillPack } from "./testing/realSkillPack.ts"
 
@@ -39,6 +41,19 @@ const documentOf = ({ projectPath }: ProjectSnapshot, name: string) =>
 
 type Trial = (project: ProjectSnapshot) => Promise<unknown>
 
+/** Runs a script on files of a project, as the workflows for existing decks do. */
+const runOn = async (project: ProjectSnapshot, script: string, ...words: readonly string[]) => {
+  const { skillRoot } = await adapter.resolveRuntime(project)
+  const paths = words.map((word) => (word.includes("/") ? join(project.projectPath, word) : word))
+  const ended = await new FixedPythonProcess({ pythonExecutable, skillRoot }).run(script, script, paths)
+  expect(ended).toMatchObject({ exitCode: 0, stderr: "" })
+  return ended.stdout
+}
+
+/** The one deck that was exported before. */
+const exportedDeck = ({ projectPath }: ProjectSnapshot) =>
+  `.workflow-staging/${readdirSync(join(projectPath, ".workflow-staging")).find((name) => name.endsWith(".pptx"))}`
+
 /** A use of each script that the manifest names: who declares another one adds how it is used. */
 const trials: Readonly<Record<string, Trial>> = {
   attribution_guard: (project) => adapter.assertAttribution(project),
@@ -51,6 +66,18 @@ const trials: Readonly<Record<string, Trial>> = {
     const details = { version: 1, expectedPageCount: 1 }
     expect(await adapter.exportPptx(project, details)).toMatchObject({ pageCount: 1, postflightStatus: "passed" })
   },
+  pptx_to_svg: async (project) => {
+    const words = ["-o", "sources/converted", "--inheritance-mode", "both", "--roundtrip"]
+    await runOn(project, DECK_COMMANDS.pptxToSvg, exportedDeck(project), ...words)
+    const page = join(project.projectPath, "sources/converted/authoring-svg-flat/slide_001.svg")
+    expect(readFileSync(page, "utf8")).toContain("Board meeting")
+  },
+  pptx_delivery_check: async (project) => {
+    const found = await runOn(project, DECK_COMMANDS.pptxDeliveryCheck, exportedDeck(project))
+    expect(JSON.parse(found)).toEqual({ errors: [], advisories: [], slides: { count: 1 } })
+  },
+  svg_authoring_view: (project) =>
+    runOn(project, "scripts/svg_authoring_view.py", "svg_output/01_cover.svg", "-o", "validation/view.html"),
   confirm_ui_server: async (project) => {
     const { id } = await adapter.startConfirmation(project)
     await adapter.stopConfirmation(id)

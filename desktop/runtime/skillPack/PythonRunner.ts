@@ -24,6 +24,13 @@ export const COMMANDS = {
   attributionGuard: "scripts/attribution_guard.py",
 } as const
 
+/** For decks that users bring along. The workflows that work on such decks start them with arguments of their own. */
+export const DECK_COMMANDS = {
+  pptxToSvg: "scripts/pptx_to_svg.py",
+  pptxDeliveryCheck: "scripts/pptx_delivery_check.py",
+  pptxIntake: "scripts/pptx_intake.py",
+} as const
+
 export const CONFIRM_UI_SERVER = "scripts/confirm_ui/server.py"
 
 export const TEMPLATE_COMMANDS = {

@@ -51,7 +51,7 @@ describe("the manifest schema", () => {
     ],
     [
       "native edits without their scripts",
-      withVersion(() => ({ capabilities: ["edit-native-pptx"] })),
+      withSurface({ pptx_to_svg: undefined }),
       "versions.6.4.0.contract_surface.pptx_to_svg",
       "pptx_to_svg is required for Edit Native PPTX",
     ],

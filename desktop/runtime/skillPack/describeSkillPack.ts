@@ -65,6 +65,10 @@ const versionEntry = (treeSha256: string, fileList: SkillPackDescription["fileLi
     attribution_guard: "scripts/attribution_guard.py",
     svg_quality_checker: "scripts/svg_quality_checker.py",
     svg_to_pptx: "scripts/svg_to_pptx.py",
+    pptx_to_svg: "scripts/pptx_to_svg.py",
+    pptx_delivery_check: "scripts/pptx_delivery_check.py",
+    svg_authoring_view: "scripts/svg_authoring_view.py",
+    pptx_intake: "scripts/pptx_intake.py",
     confirm_ui_pkg: "scripts/confirm_ui/",
     confirm_ui_server: "scripts/confirm_ui/server.py",
     confirm_ui_doc: "scripts/docs/confirm_ui.md",
@@ -75,6 +79,6 @@ const versionEntry = (treeSha256: string, fileList: SkillPackDescription["fileLi
     integration: "The application calls the fixed scripts of this version through versioned adapters.",
     note: "6.4.0 keeps the command lines and the confirmation API. Preflight of a single page still checks it as a first page. New tools of later releases are not offered to the agent automatically.",
   },
-  // The others follow once the pack has the scripts for them.
-  capabilities: ["generate-pptx", "generate-pptx.quick"],
+  // Templates follow once the pack has the scripts for them.
+  capabilities: ["generate-pptx", "generate-pptx.quick", "generate-pptx.beautify", "edit-native-pptx"],
 })
