@@ -9,6 +9,26 @@ PIXEL = 9525
 
 
 class Shapes(unittest.TestCase):
+    def test_a_glow_has_the_colour_of_what_glows(self):
+        gradient = (
+            '<linearGradient id="g"><stop offset="0" stop-color="#FF0000"/><stop offset="1" stop-color="#0000FF"/>'
+            "</linearGradient>"
+        )
+        blur = '<feGaussianBlur stdDeviation="4" result="b"/><feMerge><feMergeNode in="b"/><feMergeNode in="SourceGraphic"/>'
+        for look, color in (
+            ('fill="#00FF00"', "00FF00"),
+            ('fill="url(#g)"', "800080"),
+            ('fill="none" stroke="url(#g)"', "800080"),
+            ('fill="none" stroke="#00FF00"', "00FF00"),
+        ):
+            with self.subTest(look):
+                deck = deck_of(
+                    self,
+                    f'<defs>{gradient}<filter id="f">{blur}</feMerge></filter></defs>'
+                    f'<circle cx="200" cy="200" r="50" stroke-width="8" {look} filter="url(#f)"/>',
+                )
+                self.assertEqual(deck.colors(deck.find("//a:glow")[0]), [color])
+
     def test_simple_forms_are_presets_and_all_others_free_forms(self):
         for content, preset in (
             ('<rect width="90" height="40"/>', "rect"),

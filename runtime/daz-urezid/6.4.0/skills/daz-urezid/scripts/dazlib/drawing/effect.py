@@ -7,6 +7,7 @@ from ..svg.document import Document, Element, local_name
 from ..svg.length import length, numbers
 from ..svg.matrix import Matrix
 from ..svg.style import Style
+from .gradient import middle_color
 from .items import Blur, Effect, Glow, Shadow
 
 _css_shadow = re.compile(r"drop-shadow\(((?:[^()]|\([^()]*\))*)\)", re.I)
@@ -78,7 +79,7 @@ def _shadow_color(document: Document, steps: Sequence[Element], style: Style) ->
     from_source = any(
         local_name(s) == "feGaussianBlur" and s.get("in", "SourceGraphic") == "SourceGraphic" for s in steps
     )
-    color = style.color("fill") if from_source else BLACK
+    color = _seen_color(document, style) if from_source else BLACK
     for step in steps:
         match local_name(step):
             case "feFlood":
@@ -90,6 +91,13 @@ def _shadow_color(document: Document, steps: Sequence[Element], style: Style) ->
             case "feFuncA":
                 color = color.faded(min(1.0, max(0.0, length(step.get("slope")) or 1.0)))
     return color
+
+
+def _seen_color(document: Document, style: Style) -> Color:
+    """That of a shape's fill, or of its outline if it has no fill."""
+    name = "stroke" if style.get("fill") == "none" else "fill"
+    gradient = document.referenced(style.get(name), "linearGradient", "radialGradient")
+    return gradient is not None and middle_color(document, gradient) or style.color(name)
 
 
 def _shadow(color: Color, dx: float, dy: float, blur: float, matrix: Matrix) -> Shadow:

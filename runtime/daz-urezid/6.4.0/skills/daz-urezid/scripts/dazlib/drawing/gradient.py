@@ -1,10 +1,10 @@
 """Gradients as SVG defines them, turned into functions of the place on the page."""
-from ..svg.color import BLACK
+from ..svg.color import BLACK, Color
 from ..svg.document import Document, Element, local_name
 from ..svg.length import length, share
 from ..svg.matrix import IDENTITY, Matrix, parse_transform, scaling, translation
 from .geometry import Box
-from .paint import LinearGradient, Paint, RadialGradient, Stop
+from .paint import LinearGradient, Paint, RadialGradient, Stop, color_at
 from .view import unit_box
 
 MAX_STOPS = 60
@@ -48,6 +48,12 @@ def gradient_paint(document: Document, element: Element, box: Box, matrix: Matri
         return stops[-1].color
     focus = at("fx", attribute("cx") or "50%", page_width), at("fy", attribute("cy") or "50%", page_height)
     return RadialGradient(stops, back, to_page.apply(*focus))
+
+
+def middle_color(document: Document, element: Element) -> Color | None:
+    """For things that can have only one colour."""
+    stops = next((stops for link in _linked(document, element) if (stops := _stops(document, link))), ())
+    return color_at(stops, 0.5) if stops else None
 
 
 def _linked(document: Document, element: Element) -> list[Element]:
