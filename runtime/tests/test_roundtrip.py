@@ -232,6 +232,19 @@ class Roundtrip(unittest.TestCase):
         slide = "ppt/slides/slide1.xml"
         self.assertEqual(deck.read(slide), parts(workspace.deck)[slide])
 
+    def test_a_chart_that_two_slides_share_changes_on_one_of_them(self):
+        alone = parts(self.chart_deck())
+        graphic = frame(4, "chart", '<c:chart r:id="rId7"/>')
+        shared = {name: data for name, data in alone.items() if "chart" in name or "embed" in name}
+        deck = foreign_deck(graphic, graphic, parts=shared, relations={"rId7": ("chart", "../charts/chart1.xml")})
+        workspace = Workspace(self, deck)
+        workspace.write_data("sp4", lambda data: data["series"][0].update(name="New"))
+        workspace.export()
+        from dazlib.reading.deck import read_deck
+
+        slides = read_deck(workspace.path / "exports" / "new.pptx").slides
+        self.assertEqual([slide.objects[0].chart.series[0].name for slide in slides], ["New", "Sales"])
+
     def test_charts_that_cannot_be_changed_come_without_series(self):
         for deck in (self.chart_deck(embedded=False), self.chart_deck("scatterChart")):
             workspace = Workspace(self, deck)

@@ -5,7 +5,6 @@ from typing import NamedTuple
 
 from lxml.etree import _Element as Element
 
-from ..pptx.xml import DRAWING
 from ..svg.color import Color
 from .alternate import child, children
 from .names import MATH, local, name, number, pixels, share, truth, whole
@@ -13,6 +12,7 @@ from .theme import Colors
 
 PIXELS_PER_POINT = 4 / 3
 USUAL_SIZE = 18.0
+SMALLEST_SCALE = 0.01
 USUAL_MARGINS = {"l": "91440", "t": "45720", "r": "91440", "b": "45720"}
 DEEPEST_LEVEL = 8
 
@@ -124,7 +124,7 @@ def text_body(element: Element, formats: Formats) -> TextBody:
     return TextBody(
         element,
         [_paragraph(found, settings) for found in children(element) if local(found) == "p"],
-        share(fitted.get("fontScale")) if fitted is not None else 1.0,
+        max(SMALLEST_SCALE, share(fitted.get("fontScale"))) if fitted is not None else 1.0,
         bool(bodies) and child(bodies[0], name("a:spAutoFit")) is not None,
         _first(bodies, "wrap") != "none",
         _first(bodies, "vert").replace("horz", ""),
@@ -202,7 +202,11 @@ def _run(element: Element, inherited: RunFormat, formats: Formats) -> Run | None
         field = "formula"
     else:
         return None
-    text = "".join(part.text or "" for part in element.iter(f"{{{MATH if field == 'formula' else DRAWING}}}t"))
+    if field == "formula":
+        text = "".join(part.text or "" for part in element.iter(f"{{{MATH}}}t"))
+    else:
+        written = child(element, name("a:t"))
+        text = written.text or "" if written is not None else ""
     own = child(element, name("a:rPr"))
     given = inherited.over(own, formats.colors) if own is not None else inherited
     return _formatted(element, text, field, given, formats) if text else None
@@ -215,7 +219,7 @@ def _formatted(element: Element, text: str, field: str, given: RunFormat, format
         color = theme.palette.get("hlink", color)
     return Run(
         text,
-        (number(attributes.get("sz")) / 100 or USUAL_SIZE) * PIXELS_PER_POINT,
+        (max(0.0, number(attributes.get("sz")) / 100) or USUAL_SIZE) * PIXELS_PER_POINT,
         truth(attributes.get("b")),
         truth(attributes.get("i")),
         theme.font(_typeface(parts, "latin", "+mn-lt")),

@@ -3,15 +3,14 @@ from collections.abc import Sequence
 from pathlib import Path
 from typing import Any, NamedTuple
 
-from ..reading.deck import DamagedDeck, Deck, Slide, read_deck
+from ..reading.deck import Deck, read_deck
 from ..replaced_file import replacing, write_json
 from .deck_file import DeckFile
-from .marked import marked_things
 from .notes_edit import edit_notes
 from .page_changes import PageChanges, changes_of
+from .read_back import faults
 from .slide_edit import edit_slide
 from .slide_order import order_slides
-from .text_edit import lines_of
 from .workspace import OutputPage, Workspace
 
 
@@ -42,10 +41,10 @@ def export_workspace(folder: Path, output: Path) -> None:
         order_slides(source, target, [slide.part for slide in written])
     with replacing(output) as draft:
         target.save(draft)
-        faults = list(_faults(draft, written))
+        found = list(faults(draft, [slide.changes for slide in written]))
     write_json(
         folder / "validation" / f"{output.name.removesuffix('.pptx')}.report.json",
-        _report(workspace, output, written, faults),
+        _report(workspace, output, written, found),
     )
 
 
@@ -63,29 +62,7 @@ def _write(workspace: Workspace, source: Deck, target: DeckFile, page: OutputPag
     return Written(page, names.get(part, part), changes, len(converted.objects))
 
 
-def _faults(deck: Path, written: Sequence[Written]):
-    """Where the deck, read anew, doesn't say what the pages say."""
-    try:
-        found = read_deck(deck)
-        if len(found.slide_parts) != len(written):
-            yield f"the deck has {len(found.slide_parts)} slides instead of {len(written)}"
-            return
-        for slide, expected in zip(found.slides, written):
-            if expected.changes:
-                yield from _differences(slide, expected.changes)
-    except DamagedDeck as damage:
-        yield str(damage)
-
-
-def _differences(slide: Slide, changes: PageChanges):
-    things = {mark.ref: mark.thing for mark in marked_things(slide)}
-    for ref, lines in changes.texts.items():
-        said = [line.text.strip() for line in lines_of(things[ref].text)] if ref in things else []
-        if said != [text for line in lines if (text := line.strip())]:
-            yield f"slide {slide.number} doesn't say what was written for {ref}"
-
-
-def _report(workspace: Workspace, output: Path, written: Sequence[Written], faults: Sequence[str]) -> dict[str, Any]:
+def _report(workspace: Workspace, output: Path, written: Sequence[Written], found: Sequence[str]) -> dict[str, Any]:
     """The application reckons the same way how each slide came about, and refuses a report that differs."""
     unchanged = [slide for slide in written if not slide.changes]
     rebuilt = [slide for slide in written if slide.edited]
@@ -93,8 +70,8 @@ def _report(workspace: Workspace, output: Path, written: Sequence[Written], faul
     summary = {"passthrough": 0, "cloned_passthrough": 0, kept: len(unchanged)}
     return {
         "schema_version": 1,
-        "status": "failed" if faults else "passed",
-        "faults": faults,
+        "status": "failed" if found else "passed",
+        "faults": found,
         "output": {"path": output.name, "bytes": output.stat().st_size},
         "source": {
             "authoring_roundtrip": {

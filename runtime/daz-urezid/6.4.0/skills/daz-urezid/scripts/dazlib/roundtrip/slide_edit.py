@@ -8,8 +8,8 @@ from ..reading.chart import Chart
 from ..reading.deck import Deck, Slide, SlideObject
 from ..safe_xml import as_utf8
 from .chart_edit import NewData, edit_chart
-from .deck_file import DeckFile
-from .marked import is_editable, marked_things, workbook_of
+from .deck_file import DeckFile, parts_of
+from .marked import is_editable, marked_things
 from .markup import Edit, Markup, edited
 from .page_changes import PageChanges
 from .text_edit import lines_of, text_edits
@@ -27,7 +27,7 @@ def edit_slide(source: Deck, slide: Slide, target: DeckFile, changes: PageChange
         if things[ref].table:
             edits += _table_edits(markup, things[ref], payload.get("rows"))
         else:
-            _edit_chart(source, things[ref].chart, target, payload, names)
+            _edit_chart(source, things[ref].chart, target, payload, slide.part, names)
     if edits:
         target.write(names.get(slide.part, slide.part), edited(data, edits))
 
@@ -44,13 +44,15 @@ def _said(lines: Sequence[str] | Iterator[str]) -> list[str]:
     return [text for line in lines if (text := line.strip())]
 
 
-def _edit_chart(source: Deck, chart: Chart, target: DeckFile, payload: Mapping[str, Any], names: Mapping[str, str]) -> None:
+def _edit_chart(
+    source: Deck, chart: Chart, target: DeckFile, payload: Mapping[str, Any], slide: str, names: Mapping[str, str]
+) -> None:
     if not is_editable(chart, source.package):
         raise Failure("a chart holds data that can't be changed")
     try:
         data = read_chart({**payload, "type": "column"})
     except InvalidPayload as problem:
         raise Failure(f"the data of a chart: {problem}") from problem
-    book = workbook_of(chart, source.package)
-    new = NewData([*map(str, data.categories)], data.series)
-    edit_chart(target, names.get(chart.part, chart.part), names.get(book, book), new)
+    part = target.own(names.get(slide, slide), names.get(chart.part, chart.part))
+    book = target.own(part, next(parts_of(target.relations(part), "package")))
+    edit_chart(target, part, book, NewData([*map(str, data.categories)], data.series))

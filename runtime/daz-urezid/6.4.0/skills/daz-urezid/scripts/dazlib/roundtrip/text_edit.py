@@ -8,6 +8,7 @@ from difflib import SequenceMatcher
 from os.path import commonprefix
 from typing import NamedTuple
 
+from ..command import Failure
 from ..pptx.xml import escaped
 from ..reading.alternate import child, children
 from ..reading.names import local, name
@@ -42,6 +43,8 @@ def lines_of(body: TextBody) -> list[Line]:
 
 def text_edits(markup: Markup, body: TextBody, texts: Sequence[str]) -> list[Edit]:
     """What makes the lines of a body read as `texts`."""
+    if not body.paragraphs:
+        raise Failure("a text of the deck is damaged: it has no paragraph")
     return _TextEdit(markup, body).edits([text for text in texts if text.strip()])
 
 
@@ -148,10 +151,11 @@ class _TextEdit:
         """What stands between a paragraph's own properties and those of its end."""
         element = self._paragraphs[at].element
         span = self._markup.span(element)
-        properties, end = child(element, name("a:pPr")), child(element, name("a:endParaRPr"))
+        properties, last = child(element, name("a:pPr")), next(element.iterchildren("{*}*", reversed=True), None)
+        ends = last is not None and local(last) == "endParaRPr"
         return (
             span.content if properties is None else self._markup.span(properties).end,
-            span.content_end if end is None else self._markup.span(end).start,
+            self._markup.span(last).start if ends else span.content_end,
         )
 
     def _whole(self, at: int) -> bytes:
@@ -172,9 +176,8 @@ class _TextEdit:
 
     def _prefix(self, at: int) -> bytes:
         """How this part of the deck abbreviates the names of drawings."""
-        span = self._markup.span(self._paragraphs[at].element)
-        written = re.match(rb"<([^\s/>]*:)?", self._markup.between(span.start, span.end))
-        return written[1] or b""
+        prefix = self._paragraphs[at].element.prefix
+        return f"{prefix}:".encode() if prefix else b""
 
     def _run_like(self, at: int, text: str) -> bytes:
         """A run that looks like the last one of a paragraph, or as its end says."""
