@@ -123,8 +123,9 @@ class Reading(unittest.TestCase):
             with self.subTest(words):
                 points = "".join(point(number, word) for number, word in enumerate(words, 1))
                 data = (
-                    f'<dgm:dataModel xmlns:dgm="{DIAGRAM}" xmlns:a="{DRAWING}"><dgm:ptLst><dgm:pt modelId="0" type="doc"/>'
-                    f'{points}</dgm:ptLst><dgm:cxnLst>{lines}</dgm:cxnLst><dsp:dataModelExt xmlns:dsp="{DRAWN}" relId="rId8"/>'
+                    f'<dgm:dataModel xmlns:dgm="{DIAGRAM}" xmlns:a="{DRAWING}"><dgm:ptLst>'
+                    f'<dgm:pt modelId="0" type="doc"/>{points}</dgm:ptLst><dgm:cxnLst>{lines}</dgm:cxnLst>'
+                    f'<dsp:dataModelExt xmlns:dsp="{DRAWN}" relId="rId8"/>'
                     "</dgm:dataModel>"
                 )
                 (thing,) = self.objects(
@@ -168,10 +169,10 @@ class Reading(unittest.TestCase):
     def test_charts_of_newer_kinds_have_their_data_too(self):
         read = self.chart(
             f'<cx:chartSpace xmlns:cx="{CHART_2016}"><cx:chartData><cx:data id="0"><cx:strDim type="cat"><cx:lvl'
-            ' ptCount="2"><cx:pt idx="0">In</cx:pt><cx:pt idx="1">Out</cx:pt></cx:lvl></cx:strDim><cx:numDim type="val">'
-            '<cx:lvl ptCount="2"><cx:pt idx="0">5</cx:pt><cx:pt idx="1">-2</cx:pt></cx:lvl></cx:numDim></cx:data>'
-            '</cx:chartData><cx:chart><cx:plotArea><cx:plotAreaRegion><cx:series layoutId="waterfall"><cx:dataId val="0"/>'
-            "</cx:series></cx:plotAreaRegion></cx:plotArea></cx:chart></cx:chartSpace>"
+            ' ptCount="2"><cx:pt idx="0">In</cx:pt><cx:pt idx="1">Out</cx:pt></cx:lvl></cx:strDim>'
+            '<cx:numDim type="val"><cx:lvl ptCount="2"><cx:pt idx="0">5</cx:pt><cx:pt idx="1">-2</cx:pt></cx:lvl></cx:numDim></cx:data>'
+            '</cx:chartData><cx:chart><cx:plotArea><cx:plotAreaRegion><cx:series layoutId="waterfall">'
+            '<cx:dataId val="0"/></cx:series></cx:plotAreaRegion></cx:plotArea></cx:chart></cx:chartSpace>'
         )
         self.assertEqual((read.kinds, read.categories, read.series[0].values), (["waterfall"], ["In", "Out"], [5, -2]))
 

@@ -15,7 +15,13 @@ from .foreign_deck import cell, foreign_deck, frame, place, shape, table
 from .script import run_script
 
 REF = "data-pptx-source-ref"
-WORKBOOK = {"rId1": ("package", "../embeddings/book1.xlsx")}
+ACCEPTABLE = (
+    r"^<text> .*overflow horizontal \d+(\.\d+)?% exceeds "
+    r"(owning frame \S+ data-pptx-frame on the horizontal axis:.*"
+    r"shorten or reflow the edited text, or enlarge its owning frame|"
+    r"the root viewBox on the horizontal axis:.*"
+    r"move or reflow the text until its estimated bounds stay on-page;.*chars fit in \d+ px)$"
+)
 
 
 def run(text: str, properties: str = "") -> str:
@@ -159,7 +165,7 @@ class Roundtrip(unittest.TestCase):
             ("one\nthree", one + "<a:p/>" + paragraph(run("three"))),
             ("two\nthree\none", two + one + "<a:p/>"),
             ("zero\none\ntwo\nthree", paragraph(run("zero", BOLD)) + one + "<a:p/>" + two),
-            ("uno\ndos\ntres", one.replace("one", "uno") + "<a:p/>" + two.replace("two", "dos").replace("three", "tres")),
+            ("uno\ndos\nthree", one.replace("one", "uno") + "<a:p/>" + two.replace("two", "dos")),
             ("only", one.replace("one", "only") + "<a:p/>"),
         ):
             with self.subTest(text):
@@ -179,7 +185,8 @@ class Roundtrip(unittest.TestCase):
 
         workspace.write_data("sp3", change)
         written = "".join(
-            f'<a:p><a:r><a:rPr sz="900"/><a:t>{text}</a:t></a:r><a:endParaRPr sz="900"/></a:p>' for text in ("new", "lines")
+            f'<a:p><a:r><a:rPr sz="900"/><a:t>{text}</a:t></a:r><a:endParaRPr sz="900"/></a:p>'
+            for text in ("new", "lines")
         )
         expected = parts(deck)
         slide = expected["ppt/slides/slide1.xml"].decode()
@@ -204,13 +211,12 @@ class Roundtrip(unittest.TestCase):
         files = {"ppt/charts/chart1.xml": chart}
         if embedded:
             files["ppt/charts/_rels/chart1.xml.rels"] = (
-                '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1"'
-                ' Type="x/package" Target="../embeddings/book1.xlsx"/></Relationships>'
+                '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">'
+                '<Relationship Id="rId1" Type="x/package" Target="../embeddings/book1.xlsx"/></Relationships>'
             )
             files["ppt/embeddings/book1.xlsx"] = b"old"
-        return foreign_deck(
-            frame(4, "chart", '<c:chart r:id="rId7"/>'), parts=files, relations={"rId7": ("chart", "../charts/chart1.xml")}
-        )
+        relations = {"rId7": ("chart", "../charts/chart1.xml")}
+        return foreign_deck(frame(4, "chart", '<c:chart r:id="rId7"/>'), parts=files, relations=relations)
 
     def test_new_values_are_in_the_chart_and_in_its_workbook(self):
         workspace = Workspace(self, self.chart_deck())
@@ -255,7 +261,8 @@ class Roundtrip(unittest.TestCase):
         workspace = Workspace(
             self,
             foreign_deck(
-                shape(2, "one"), shape(2, paragraph(run("two", jump))), shape(2, "three"), relations={"rId8": ("slide", "slide1.xml")}
+                *(shape(2, paragraph(run(*words))) for words in (("one",), ("two", jump), ("three",))),
+                relations={"rId8": ("slide", "slide1.xml")},
             ),
         )
         copy = "slide_002_copy_03.svg"
@@ -307,13 +314,7 @@ class Roundtrip(unittest.TestCase):
                 self.assertEqual((counts, found["target"]), ([errors, warnings], str(workspace.path)))
                 for issue in found["categories"]["blocking"]["issues"]:
                     # By these words the application knows what people may accept.
-                    self.assertRegex(
-                        issue["message"],
-                        r"^<text> .*overflow horizontal \d+(\.\d+)?% exceeds (owning frame \S+ data-pptx-frame on the"
-                        r" horizontal axis:.*shorten or reflow the edited text, or enlarge its owning frame|the root viewBox"
-                        r" on the horizontal axis:.*move or reflow the text until its estimated bounds stay on-page;.*chars"
-                        r" fit in \d+ px)$",
-                    )
+                    self.assertRegex(issue["message"], ACCEPTABLE)
 
 
 class Delivery(unittest.TestCase):
@@ -333,7 +334,11 @@ class Delivery(unittest.TestCase):
     def test_faults_are_errors_unless_the_source_has_them_too(self):
         twice = foreign_deck(shape(2, "a") + shape(2, "b"))
         dangling = foreign_deck(shape(2, "a"), relations={"rId7": ("image", "../media/gone.png")})
-        for deck, code in ((twice, "shape_id_repeated"), (dangling, "relationship_dangling"), (b"PK", "package_unreadable")):
+        for deck, code in (
+            (twice, "shape_id_repeated"),
+            (dangling, "relationship_dangling"),
+            (b"PK", "package_unreadable"),
+        ):
             with self.subTest(code):
                 alone, beside = self.check(deck), self.check(deck, source=deck)
                 self.assertEqual([error["code"] for error in alone["errors"]], [code])

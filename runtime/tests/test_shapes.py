@@ -14,7 +14,10 @@ class Shapes(unittest.TestCase):
             '<linearGradient id="g"><stop offset="0" stop-color="#FF0000"/><stop offset="1" stop-color="#0000FF"/>'
             "</linearGradient>"
         )
-        blur = '<feGaussianBlur stdDeviation="4" result="b"/><feMerge><feMergeNode in="b"/><feMergeNode in="SourceGraphic"/>'
+        blur = (
+            '<feGaussianBlur stdDeviation="4" result="b"/><feMerge><feMergeNode in="b"/>'
+            '<feMergeNode in="SourceGraphic"/></feMerge>'
+        )
         for look, color in (
             ('fill="#00FF00"', "00FF00"),
             ('fill="url(#g)"', "800080"),
@@ -24,7 +27,7 @@ class Shapes(unittest.TestCase):
             with self.subTest(look):
                 deck = deck_of(
                     self,
-                    f'<defs>{gradient}<filter id="f">{blur}</feMerge></filter></defs>'
+                    f'<defs>{gradient}<filter id="f">{blur}</filter></defs>'
                     f'<circle cx="200" cy="200" r="50" stroke-width="8" {look} filter="url(#f)"/>',
                 )
                 self.assertEqual(deck.colors(deck.find("//a:glow")[0]), [color])

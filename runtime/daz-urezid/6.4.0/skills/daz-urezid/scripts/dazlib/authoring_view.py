@@ -7,7 +7,7 @@ from .command import Failure
 from .pptx.xml import escaped
 from .replaced_file import replace_file
 from .roster import read_page
-from .svg.document import Document, UnreadablePage
+from .svg.document import UnreadablePage
 from .svg.length import numbers
 
 FRAMES = ("data-pptx-frame", "data-pptx-bounds")

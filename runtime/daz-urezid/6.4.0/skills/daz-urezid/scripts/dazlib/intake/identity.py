@@ -9,6 +9,7 @@ from ..fonts import EAST_ASIAN
 from ..reading.alternate import child, children, descendants
 from ..reading.deck import Deck, Slide, SlideObject
 from ..reading.names import local, name, number, whole
+from ..reading.sheet import Sheet
 from ..reading.text import Run
 from ..svg.color import Color
 
@@ -18,50 +19,59 @@ MOST_FONTS = 50
 FILLS = ("solidFill", "gradFill")
 
 
-def identity(deck: Deck, slides: list[Slide]) -> dict[str, Any]:
-    master = slides[0].above and slides[0].above.above or slides[0].above or slides[0]
-    theme = master.colors.theme
-    colors: Counter[str] = Counter()
-    latin: Counter[str] = Counter()
-    east_asian: Counter[str] = Counter()
-    sizes: Counter[float] = Counter()
-    for slide in slides:
+class Look:
+    """Collects what the slides use, one after the other."""
+
+    def __init__(self, deck: Deck) -> None:
+        self._deck = deck
+        self._master: Sheet | None = None
+        self._colors: Counter[str] = Counter()
+        self._latin: Counter[str | None] = Counter()
+        self._east_asian: Counter[str | None] = Counter()
+        self._sizes: Counter[float] = Counter()
+
+    def add(self, slide: Slide) -> None:
+        layout = slide.above
+        self._master = self._master or layout and layout.above or layout or slide
         for thing in slide.objects:
             texts = list(_runs(thing))
-            colors.update({color.rgb for color in (*_painted(thing, slide), *(run.color for run in texts)) if color})
+            colors = [*_painted(thing, slide), *(run.color for run in texts)]
+            self._colors.update({color.rgb for color in colors if color})
             for run in texts:
                 wide = len(EAST_ASIAN.findall(run.text))
-                east_asian[run.east_asian] += wide
-                latin[run.latin] += len(run.text) - wide
-                sizes[round(run.size * 0.75, 1)] += len(run.text)
-    return {
-        "theme": {
-            "palette": {slot: f"#{color.rgb}" for slot, color in list(theme.palette.items())[:MOST_COLORS]},
-            "fonts": {
-                part: {"latin": theme.font(f"+{key}-lt"), "ea": theme.font(f"+{key}-ea", deck.language)}
-                for part, key in (("title", "mj"), ("body", "mn"))
+                self._east_asian[run.east_asian] += wide
+                self._latin[run.latin] += len(run.text) - wide
+                self._sizes[round(run.size * 0.75, 1)] += len(run.text)
+
+    def record(self) -> dict[str, Any]:
+        theme, root = self._master.colors.theme, self._master.root
+        colors = self._colors.most_common(MOST_COLORS)
+        sizes = {"title": _size(root, "titleStyle"), "body": _size(root, "bodyStyle")}
+        return {
+            "theme": {
+                "palette": {slot: f"#{color.rgb}" for slot, color in list(theme.palette.items())[:MOST_COLORS]},
+                "fonts": {
+                    part: {"latin": theme.font(f"+{key}-lt"), "ea": theme.font(f"+{key}-ea", self._deck.language)}
+                    for part, key in (("title", "mj"), ("body", "mn"))
+                },
+                "sizes": {part: size for part, size in sizes.items() if size},
             },
-            "sizes": {
-                part: size for part, style in (("title", "titleStyle"), ("body", "bodyStyle"))
-                if (size := _size(master.root, style))
+            "observed": {
+                "colors": [{"value": f"#{rgb}", "count": count} for rgb, count in colors],
+                "fonts": {"latin": _most_used(self._latin), "ea": _most_used(self._east_asian)},
+                "sizes_pt": _most_used(self._sizes),
             },
-        },
-        "observed": {
-            "colors": [{"value": f"#{rgb}", "count": count} for rgb, count in colors.most_common(MOST_COLORS)],
-            "fonts": {"latin": _most_used(latin), "ea": _most_used(east_asian)},
-            "sizes_pt": _most_used(sizes),
-        },
-    }
+        }
 
 
 def _most_used(found: Counter) -> list[dict[str, Any]]:
     return [{"value": value, "count": count} for value, count in found.most_common(MOST_FONTS) if value and count]
 
 
-def _size(master: Element, style: str) -> float | None:
-    """In points, of the first level."""
+def _size(master: Element, style: str) -> float:
+    """In points, of the first level; 0 when it isn't said."""
     properties = child(master, name("p:txStyles"), name(f"p:{style}"), name("a:lvl1pPr"), name("a:defRPr"))
-    return number(properties.get("sz")) / 100 or None if properties is not None else None
+    return max(0.0, number(properties.get("sz")) / 100) if properties is not None else 0.0
 
 
 def _runs(thing: SlideObject) -> Iterator[Run]:

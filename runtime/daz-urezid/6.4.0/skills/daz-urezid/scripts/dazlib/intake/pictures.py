@@ -24,14 +24,19 @@ class PictureFiles:
         self._deck, self._folder = deck, folder
         self._known: dict[Picture, str | None] = {}
         self._by_content: dict[bytes, str] = {}
+        self._repeated: dict[int, SlideObject] = {}
 
-    def of_slides(self, slides: Sequence[Slide]) -> list[list[dict[str, Any]]]:
-        """For each slide its pictures. Those of layouts and masters come with the first slide."""
-        found = [list(self._entries(slide.objects)) for slide in slides]
-        repeated = {id(thing): thing for slide in slides for thing in slide.all_objects if thing.origin != "slide"}
-        entries = self._entries([thing for thing in repeated.values() if not self._is_ground(thing)])
-        distinct = {tuple(entry.items()): entry for entry in entries}
-        return [[*found[0], *({**entry, "repeated": True} for entry in distinct.values())], *found[1:]]
+    def of(self, slide: Slide) -> list[dict[str, Any]]:
+        """The slide's own pictures."""
+        for thing in slide.all_objects:
+            if thing.origin != "slide" and not self._is_ground(thing):
+                self._repeated[id(thing)] = thing
+        return list(self._entries(slide.objects))
+
+    def repeated(self) -> list[dict[str, Any]]:
+        """Those of layouts and masters that were seen, each once."""
+        entries = ({**entry, "repeated": True} for entry in self._entries(list(self._repeated.values())))
+        return list({tuple(entry.items()): entry for entry in entries}.values())
 
     def _entries(self, things: Sequence[SlideObject]) -> Iterator[dict[str, Any]]:
         for thing in things:

@@ -6,7 +6,7 @@ from ..command import Failure
 from ..reading.deck import Deck, read_deck
 from ..replaced_file import write_json
 from .content import slide_content
-from .identity import identity
+from .identity import Look
 from .pictures import PictureFiles
 
 
@@ -23,19 +23,19 @@ def take_in_page(page: Path, project: Path, number: int, folder: Path) -> None:
 
 
 def _write(deck: Deck, stem: str, folder: Path, first_number: int = 1) -> None:
-    slides = list(deck.slides)
-    if not slides:
+    count = len(deck.slide_parts)
+    if not count:
         raise Failure("the deck has no slides")
-    width, height = round(deck.width), round(deck.height)
-    pictures = PictureFiles(deck, folder).of_slides(slides)
-    contents = []
-    for slide, shown in zip(slides, pictures):
+    look, pictures, slides = Look(deck), PictureFiles(deck, folder), []
+    for slide in deck.slides:
+        look.add(slide)
         slide.number += first_number - 1
-        contents.append({**slide_content(deck, slide, len(slides)), "pictures": shown})
-    look = identity(deck, slides)
+        slides.append({**slide_content(deck, slide, count), "pictures": pictures.of(slide)})
+    slides[0]["pictures"] += pictures.repeated()
+    width, height = round(deck.width), round(deck.height)
     canvas = {"width_px": width, "height_px": height, "aspect": width / height}
-    write_json(folder / f"{stem}.identity.json", {"slide_count": len(slides), "canvas": canvas, **look})
+    write_json(folder / f"{stem}.identity.json", {"slide_count": count, "canvas": canvas, **look.record()})
     write_json(
         folder / f"{stem}.slide_library.json",
-        {"slide_count": len(slides), "canvas_px": {"width": width, "height": height}, "slides": contents},
+        {"slide_count": count, "canvas_px": {"width": width, "height": height}, "slides": slides},
     )

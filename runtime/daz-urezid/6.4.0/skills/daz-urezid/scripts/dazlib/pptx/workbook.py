@@ -66,7 +66,9 @@ def workbook(data: ChartData, formats: Sequence[str] = ()) -> bytes:
 
 def _styles(codes: Sequence[str]) -> str:
     """Number formats, with the fonts, fills and borders without which Excel offers a repair."""
-    formats = "".join(f'<numFmt numFmtId="{FIRST_FORMAT + at}" formatCode="{escaped(c)}"/>' for at, c in enumerate(codes))
+    formats = "".join(
+        f'<numFmt numFmtId="{number}" formatCode="{escaped(code)}"/>' for number, code in enumerate(codes, FIRST_FORMAT)
+    )
     looks = "".join(
         f'<xf numFmtId="{FIRST_FORMAT + at}" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1"/>'
         for at in range(len(codes))
@@ -75,8 +77,8 @@ def _styles(codes: Sequence[str]) -> str:
     return (
         f'{HEADER}<styleSheet xmlns="{MAIN}"><numFmts count="{len(codes)}">{formats}</numFmts>'
         '<fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="2"><fill><patternFill'
-        ' patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills><borders count="1"><border>'
-        "<left/><right/><top/><bottom/><diagonal/></border></borders>"
+        ' patternType="none"/></fill><fill><patternFill patternType="gray125"/></fill></fills><borders count="1">'
+        "<border><left/><right/><top/><bottom/><diagonal/></border></borders>"
         f'<cellStyleXfs count="1">{plain}/></cellStyleXfs><cellXfs count="{len(codes) + 1}">{plain} xfId="0"/>{looks}'
         '</cellXfs><cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles></styleSheet>'
     )

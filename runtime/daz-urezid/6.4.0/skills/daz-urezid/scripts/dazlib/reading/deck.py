@@ -17,6 +17,7 @@ from .text import TextBody
 from .theme import USUAL_MAP, Colors, Theme
 
 MOST_SLIDES = 2000
+USUAL_SIZE = 960.0, 720.0
 LANGUAGE_SAMPLE = 20
 """Slides by which the language of a deck is told."""
 ROOTS = {"slide": "sld", "slideLayout": "sldLayout", "slideMaster": "sldMaster", "notesSlide": "notes"}
@@ -72,8 +73,8 @@ class Deck:
         if self._root is None or local(self._root) != "presentation":
             raise DamagedDeck("the file is no PowerPoint file")
         size = child(self._root, name("p:sldSz"))
-        self.width = pixels(size.get("cx")) if size is not None else 960.0
-        self.height = pixels(size.get("cy")) if size is not None else 720.0
+        width, height = (pixels(size.get(side)) if size is not None else 0.0 for side in ("cx", "cy"))
+        self.width, self.height = (width, height) if min(width, height) >= 1 else USUAL_SIZE
         self._sheets: dict[str, Sheet] = {}
 
     @cached_property

@@ -107,14 +107,12 @@ class Package:
         part = relations_of(name)
         if not self.find(part):
             return {}
-        found = {
-            entry.get("Id", ""): relation_of(entry, posixpath.dirname(name))
-            for entry in self.xml(part).iterchildren("{*}Relationship")
-        }
-        return {
-            key: relation if relation.is_external else relation._replace(target=self.find(relation.target) or relation.target)
-            for key, relation in found.items()
-        }
+        found = {}
+        for entry in self.xml(part).iterchildren("{*}Relationship"):
+            relation = relation_of(entry, posixpath.dirname(name))
+            target = None if relation.is_external else self.find(relation.target)
+            found[entry.get("Id", "")] = relation._replace(target=target or relation.target)
+        return found
 
     @cached_property
     def _types(self) -> tuple[dict[str, str], dict[str, str]]:

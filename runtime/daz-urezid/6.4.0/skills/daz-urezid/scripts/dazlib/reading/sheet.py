@@ -6,7 +6,6 @@ from typing import NamedTuple
 from lxml.etree import _Element as Element
 
 from ..drawing.geometry import Frame
-from ..svg.color import Color
 from ..svg.matrix import IDENTITY, Matrix, scaling, translation
 from .alternate import child, children, descendants
 from .chart import read_chart
@@ -192,10 +191,6 @@ class Sheet:
             self.colors.inside(font),
             self._style.language,
         )
-
-    def color(self, fill: Element | None) -> Color | None:
-        """What a plain fill such as `a:solidFill` looks like on this slide."""
-        return self.colors.inside(fill)
 
 
 def _matching(holders: list[Holder], kind: str, index: str, by_index: bool) -> Holder | None:

@@ -14,9 +14,8 @@ from .deck_file import DeckFile, written_xml
 
 OF_ONE_SERIES = ("spPr", "dPt", "extLst")
 """What a copy of a series must not take over: colours, marked values and the name by which programs know it."""
-BEFORE_NAMES = (
-    "idx", "order", "tx", "spPr", "invertIfNegative", "pictureOptions", "marker", "explosion", "dPt", "dLbls", "trendline",
-    "errBars",
+BEFORE_NAMES = tuple(
+    "idx order tx spPr invertIfNegative pictureOptions marker explosion dPt dLbls trendline errBars".split()
 )
 
 

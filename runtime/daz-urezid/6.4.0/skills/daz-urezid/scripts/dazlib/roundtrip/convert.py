@@ -4,7 +4,7 @@ from pathlib import Path
 from typing import Any
 
 from ..command import Failure
-from ..reading.deck import Deck, Slide, read_deck
+from ..reading.deck import Slide, read_deck
 from ..replaced_file import replacing
 from .marked import marked_things
 from .page import page_of
@@ -15,8 +15,10 @@ MOST_SLIDES = 500
 
 def convert(file: Path, folder: Path) -> None:
     deck = read_deck(file)
-    if not 0 < len(deck.slide_parts) <= MOST_SLIDES:
-        raise Failure("the deck has no slides" if not deck.slide_parts else f"the deck has more than {MOST_SLIDES} slides")
+    if not deck.slide_parts:
+        raise Failure("the deck has no slides")
+    if len(deck.slide_parts) > MOST_SLIDES:
+        raise Failure(f"the deck has more than {MOST_SLIDES} slides")
     pages, structure = {}, []
     for slide in deck.slides:
         pages[f"slide_{slide.number:03}.svg"] = page_of(deck, slide).encode()

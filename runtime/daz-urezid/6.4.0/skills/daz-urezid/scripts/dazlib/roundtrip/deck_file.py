@@ -17,9 +17,7 @@ from ..reading.package import Package, Relation, relation_of, relations_of
 from ..safe_xml import as_utf8, parse_xml
 
 TYPES = "[Content_Types].xml"
-SHARED = {
-    "slide", "slideLayout", "slideMaster", "notesMaster", "theme", "image", "video", "audio", "media", "hyperlink", "font",
-}
+SHARED = set("slide slideLayout slideMaster notesMaster theme image video audio media hyperlink font".split())
 """What copies of a slide have in common."""
 LEFT_BEHIND = {"comments"}
 """What people said about a slide doesn't belong to its copy."""

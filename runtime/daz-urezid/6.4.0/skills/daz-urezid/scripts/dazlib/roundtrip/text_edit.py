@@ -37,7 +37,11 @@ def shown(text: str) -> str:
 
 
 def lines_of(body: TextBody) -> list[Line]:
-    lines = (Line(at, number, runs) for at, each in enumerate(body.paragraphs) for number, runs in enumerate(each.lines))
+    lines = [
+        Line(at, number, runs)
+        for at, paragraph in enumerate(body.paragraphs)
+        for number, runs in enumerate(paragraph.lines)
+    ]
     return [line for line in lines if line.text.strip()]
 
 
