@@ -22,7 +22,8 @@ def parse_xml(data: bytes, most_elements: int | None = None) -> Element:
         raise UnsafeXml("document types and entities are not allowed")
     if most_elements and data.count(b"<") - data.count(b"</") > most_elements:
         raise UnsafeXml(f"there are more than {most_elements} elements")
-    if any(tag[0].count(b"=") > MAX_ATTRIBUTES for tag in _tags(data)):
+    # Most texts don't even have as many in all.
+    if data.count(b"=") > MAX_ATTRIBUTES and any(tag[0].count(b"=") > MAX_ATTRIBUTES for tag in _tags(data)):
         raise UnsafeXml(f"an element has more than {MAX_ATTRIBUTES} attributes")
     parser = etree.XMLParser(
         encoding="utf-8",
