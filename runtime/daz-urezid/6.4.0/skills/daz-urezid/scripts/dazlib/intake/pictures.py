@@ -34,9 +34,11 @@ class PictureFiles:
         return list(self._entries(slide.objects))
 
     def repeated(self) -> list[dict[str, Any]]:
-        """Those of layouts and masters that were seen, each once."""
-        entries = ({**entry, "repeated": True} for entry in self._entries(list(self._repeated.values())))
-        return list({tuple(entry.items()): entry for entry in entries}.values())
+        """Those of layouts and masters that were seen, each where it came first."""
+        first: dict[str, dict[str, Any]] = {}
+        for entry in self._entries(list(self._repeated.values())):
+            first.setdefault(entry["file"], {**entry, "repeated": True})
+        return list(first.values())
 
     def _entries(self, things: Sequence[SlideObject]) -> Iterator[dict[str, Any]]:
         for thing in things:
