@@ -92,7 +92,8 @@ def _rows(table: Table, number: int) -> list[dict[str, Any]]:
 
 
 def _cell_text(body: TextBody | None, number: int) -> str:
-    return compared(in_one_line(written_text(paragraph, number) for paragraph in body.paragraphs)) if body else ""
+    """Whole, since nobody turns a "1." in a table into a list."""
+    return in_one_line(written_text(paragraph, number) for paragraph in body.paragraphs) if body else ""
 
 
 def is_drawable(chart: Chart) -> bool:
