@@ -74,6 +74,16 @@ class Reading(unittest.TestCase):
                 self.assertEqual([round(value) for value in thing.frame.box], list(box))
                 self.assertEqual(thing.frame.turn, degrees)
 
+    def test_a_pasted_drawing_fills_its_frame(self):
+        inner = (
+            f'<lc:lockedCanvas xmlns:lc="urn:drawing"><a:nvGrpSpPr/><a:grpSpPr>{place(5, 5, 400, 200)}</a:grpSpPr>'
+            f'<a:sp><a:nvSpPr><a:cNvPr id="7" name="x"/></a:nvSpPr><a:spPr>{place(205, 105, 200, 100)}</a:spPr>'
+            "<a:txSp><a:txBody><a:bodyPr/><a:p><a:r><a:t>In it</a:t></a:r></a:p></a:txBody></a:txSp></a:sp>"
+            "</lc:lockedCanvas>"
+        )
+        (thing,) = self.objects(frame(2, "lockedCanvas", inner, place(100, 100, 200, 100, tag="p:xfrm")))
+        self.assertEqual((thing.text.text, [*map(round, thing.frame.box)]), ("In it", [200, 150, 100, 50]))
+
     def test_the_first_form_that_is_understood_is_read_once(self):
         forms = (
             "<mc:AlternateContent><mc:Choice xmlns:x='{}' Requires='x'>{}</mc:Choice><mc:Fallback>{}</mc:Fallback>"

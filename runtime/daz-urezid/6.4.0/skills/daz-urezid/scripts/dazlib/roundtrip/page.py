@@ -16,6 +16,7 @@ from .text_edit import lines_of
 PIXEL = 1e6
 """Sizes are rounded to millionths: enough for every use, and the same on all computers."""
 OUTLINE = 'fill="none" stroke="#808080"'
+BEGINS_PARAGRAPH = ' data-paragraph-line-break=""'
 LINE_HEIGHT = 1.2
 
 
@@ -40,8 +41,8 @@ def _number(value: float) -> str:
 def _outline(thing: SlideObject) -> str:
     if not thing.frame:
         return ""
-    sides = zip(("x", "y", "width", "height"), thing.frame.bounds)
-    return f"<rect {' '.join(f'{side}={chr(34)}{_number(value)}{chr(34)}' for side, value in sides)} {OUTLINE}/>"
+    x, y, width, height = map(_number, thing.frame.bounds)
+    return f'<rect x="{x}" y="{y}" width="{width}" height="{height}" {OUTLINE}/>'
 
 
 def _marked(mark: Marked, package: Package) -> str:
@@ -68,13 +69,12 @@ def _texts(bodies: Sequence[TextBody | None], frame: Frame | None) -> str:
         for line in lines_of(body):
             size = max((run.size for run in line.runs), default=24.0) * body.scale
             y += size * LINE_HEIGHT
-            begins = line.paragraph not in seen and not is_first
+            begins = "" if line.paragraph in seen or is_first else BEGINS_PARAGRAPH
             seen.add(line.paragraph)
             is_first = False
             written.append(
                 f'<text x="{_number(box.x)}" y="{_number(y)}" font-size="{_number(size)}" xml:space="preserve">'
-                f'<tspan data-pptx-line="{line.paragraph}.{line.number}"'
-                f'{" data-paragraph-line-break=" + chr(34) * 2 if begins else ""}>{escaped(line.text)}</tspan></text>'
+                f'<tspan data-pptx-line="{line.paragraph}.{line.number}"{begins}>{escaped(line.text)}</tspan></text>'
             )
     return "".join(written)
 
