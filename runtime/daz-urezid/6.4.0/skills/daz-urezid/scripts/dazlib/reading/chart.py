@@ -52,9 +52,8 @@ def read_chart(part: str, root: Element) -> Chart:
 
 
 def _read_usual(part: str, root: Element) -> Chart:
-    plot = _find(root, "c:chart/c:plotArea")
-    kinds = [kind for kind in (plot[0] if plot else ()) if _find(kind, "c:ser")]
-    elements = [series for kind in kinds for series in _find(kind, "c:ser")]
+    elements = series_elements(root)
+    kinds = dict.fromkeys(series.getparent() for series in elements)
     since_1904 = bool(root.xpath("c:date1904[not(@val) or @val='1' or @val='true']", namespaces=NAMES))
     named = [series for kind in elements for series in _find(kind, "c:cat")]
     levels = [len(_find(given, ".//c:lvl") or _find(given, ".//c:strCache | .//c:strLit")) for given in named]
@@ -68,6 +67,17 @@ def _read_usual(part: str, root: Element) -> Chart:
         _remarks(root, "c:chart/c:plotArea/*/c:title/c:tx"),
         False,
     )
+
+
+def series_elements(root: Element) -> list[Element]:
+    """Of a usual chart, in the order of its legend: kind after kind, and in each as the series are numbered."""
+    kinds = root.findall("{*}chart/{*}plotArea/*")
+    return [series for kind in kinds for series in sorted(kind.findall("{*}ser"), key=_order)]
+
+
+def _order(series: Element) -> int:
+    order = series.find("{*}order")
+    return whole(order.get("val")) if order is not None else 0
 
 
 def _usual_series(series: Element, since_1904: bool) -> Series:

@@ -11,7 +11,7 @@ from .alternate import child, children
 from .damaged_deck import DamagedDeck
 from .names import local, name, pixels, truth
 from .package import Package
-from .sheet import TITLES, DeckStyle, Sheet
+from .sheet import TITLES, WITHOUT_OWN_STYLE, DeckStyle, Sheet
 from .slide_object import SlideObject
 from .text import TextBody
 from .theme import USUAL_MAP, Colors, Theme
@@ -53,8 +53,13 @@ class Slide(Sheet):
     @cached_property
     def notes(self) -> str:
         """What the speaker reads, a line for each paragraph."""
-        bodies = self.notes_sheet.objects if self.notes_sheet else []
-        return "\n".join(thing.text.text for thing in bodies if thing.text and thing.placeholder == "body").strip()
+        return "\n".join(body.text for body in self.notes_bodies).strip()
+
+    @property
+    def notes_bodies(self) -> list[TextBody]:
+        """The texts on the page with the notes that are no headers or numbers. Some programs don't name their type."""
+        things = self.notes_sheet.objects if self.notes_sheet else []
+        return [thing.text for thing in things if thing.text and thing.placeholder not in ("", *WITHOUT_OWN_STYLE)]
 
     @cached_property
     def notes_sheet(self) -> Sheet | None:

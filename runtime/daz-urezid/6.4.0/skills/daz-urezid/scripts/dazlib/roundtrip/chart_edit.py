@@ -8,6 +8,7 @@ from lxml.etree import _Element as Element
 
 from ..native.payload import ChartData, Series
 from ..pptx.workbook import GENERAL, cells, name_cell, workbook
+from ..reading.chart import series_elements
 from ..reading.names import local, number
 from ..safe_xml import as_utf8, parse_xml
 from .deck_file import DeckFile, written_xml
@@ -27,7 +28,7 @@ class NewData(NamedTuple):
 def edit_chart(deck: DeckFile, chart: str, book: str, data: NewData) -> None:
     """Writes the values that are shown and the workbook that opens for editing them."""
     root = parse_xml(as_utf8(deck.read(chart)))
-    elements = root.findall("{*}chart/{*}plotArea/*/{*}ser")
+    elements = series_elements(root)
     while len(elements) < len(data.series):
         elements.append(_another(elements))
     for element in elements[len(data.series) :]:

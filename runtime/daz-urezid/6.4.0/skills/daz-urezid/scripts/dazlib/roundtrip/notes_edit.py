@@ -17,8 +17,7 @@ _names = re.compile(r'(["\'])http://schemas\.openxmlformats\.org/(\w+)/2006/(\w+
 
 def edit_notes(source: Deck, slide: Slide, target: DeckFile, text: str, names: Mapping[str, str]) -> None:
     sheet = slide.notes_sheet
-    bodies = [thing.text for thing in sheet.objects if thing.text and thing.placeholder == "body"] if sheet else []
-    if bodies:
+    if bodies := slide.notes_bodies:
         data = as_utf8(source.package.read(sheet.part))
         edit = typed_anew(Markup(data, sheet.root), bodies[0], text)
         target.write(names.get(sheet.part, sheet.part), edited(data, [edit]))
