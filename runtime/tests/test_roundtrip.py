@@ -283,6 +283,20 @@ class Roundtrip(unittest.TestCase):
             if name.endswith(".rels"):
                 self.assertNotIn(b'"slide1.xml"', deck.read(name))
 
+    def test_the_old_preview_goes_with_the_old_first_slide(self):
+        relations = (
+            '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1"'
+            ' Type="x/officeDocument" Target="ppt/presentation.xml"/><Relationship Id="rId2" Type="x/thumbnail"'
+            ' Target="docProps/thumbnail.png"/></Relationships>'
+        )
+        files = {"_rels/.rels": relations, "docProps/thumbnail.png": b"old"}
+        for page, is_kept in (("slide_001.svg", False), ("slide_002.svg", True)):
+            workspace = Workspace(self, foreign_deck(shape(2, "one"), shape(2, "two"), parts=files))
+            workspace.write("sp2", "new", page)
+            deck = workspace.export()
+            self.assertEqual("docProps/thumbnail.png" in deck.namelist(), is_kept)
+            self.assertEqual(b"thumbnail" in deck.read("_rels/.rels"), is_kept)
+
     def test_drawings_of_a_page_cannot_be_changed(self):
         workspace = Workspace(self, foreign_deck(shape(2, "x")))
         workspace.edit("sp2", lambda carrier: carrier.getparent().remove(carrier))

@@ -107,14 +107,16 @@ class DeckFile:
 
     def retarget(self, part: str, targets: Mapping[str, str | None]) -> None:
         """Lets relationships point elsewhere, or to nothing, by their old targets."""
+        old = self.relations(part)
+        keys = {key for key, relation in old.items() if not relation.is_external and relation.target in targets}
+        if not keys:
+            return
         entries = self._entries(part)
-        for entry in list(entries):
-            relation = self.relations(part).get(entry.get("Id"))
-            if relation and not relation.is_external and relation.target in targets:
-                if (target := targets[relation.target]) is None:
-                    entries.remove(entry)
-                else:
-                    self._point(entry, part, target)
+        for entry in [entry for entry in entries if entry.get("Id") in keys]:
+            if (target := targets[old[entry.get("Id")].target]) is None:
+                entries.remove(entry)
+            else:
+                self._point(entry, part, target)
         self._write_relations(part, entries)
 
     def relations(self, part: str) -> Mapping[str, Relation]:

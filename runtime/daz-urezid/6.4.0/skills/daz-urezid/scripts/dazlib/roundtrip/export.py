@@ -5,7 +5,7 @@ from typing import Any, NamedTuple
 
 from ..reading.deck import Deck, read_deck
 from ..replaced_file import replacing, write_json
-from .deck_file import DeckFile
+from .deck_file import DeckFile, parts_of
 from .notes_edit import edit_notes
 from .page_changes import PageChanges, changes_of
 from .read_back import faults
@@ -39,6 +39,8 @@ def export_workspace(folder: Path, output: Path) -> None:
         used.add(page.source)
     if workspace.has_plan:
         order_slides(source, target, [slide.part for slide in written])
+    if written[0].changes or written[0].page.source != 1:
+        _forget_preview(target)
     with replacing(output) as draft:
         target.save(draft)
         found = list(faults(draft, [slide.changes for slide in written]))
@@ -46,6 +48,13 @@ def export_workspace(folder: Path, output: Path) -> None:
         folder / "validation" / f"{output.name.removesuffix('.pptx')}.report.json",
         _report(workspace, output, written, found),
     )
+
+
+def _forget_preview(target: DeckFile) -> None:
+    """File managers would go on showing the first slide of the old deck."""
+    previews = list(parts_of(target.relations(""), "thumbnail"))
+    target.retarget("", dict.fromkeys(previews))
+    target.leave_out(previews)
 
 
 def _write(workspace: Workspace, source: Deck, target: DeckFile, page: OutputPage, is_copy: bool) -> Written:
