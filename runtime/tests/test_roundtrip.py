@@ -287,15 +287,19 @@ class Roundtrip(unittest.TestCase):
         relations = (
             '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1"'
             ' Type="x/officeDocument" Target="ppt/presentation.xml"/><Relationship Id="rId2" Type="x/thumbnail"'
-            ' Target="docProps/thumbnail.png"/></Relationships>'
+            ' Target="docProps/thumbnail.png"/><Relationship Id="rId3" Type="x/extended-properties"'
+            ' Target="docProps/app.xml"/></Relationships>'
         )
-        files = {"_rels/.rels": relations, "docProps/thumbnail.png": b"old"}
+        files = {"_rels/.rels": relations, "docProps/thumbnail.png": b"old", "docProps/app.xml": "<a>one two</a>"}
         for page, is_kept in (("slide_001.svg", False), ("slide_002.svg", True)):
             workspace = Workspace(self, foreign_deck(shape(2, "one"), shape(2, "two"), parts=files))
             workspace.write("sp2", "new", page)
             deck = workspace.export()
             self.assertEqual("docProps/thumbnail.png" in deck.namelist(), is_kept)
             self.assertEqual(b"thumbnail" in deck.read("_rels/.rels"), is_kept)
+        workspace.plan((2, None))
+        # The titles of slides that were left out stood there.
+        self.assertNotIn("docProps/app.xml", workspace.export().namelist())
 
     def test_drawings_of_a_page_cannot_be_changed(self):
         workspace = Workspace(self, foreign_deck(shape(2, "x")))

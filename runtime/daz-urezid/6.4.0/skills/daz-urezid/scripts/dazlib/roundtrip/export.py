@@ -39,8 +39,11 @@ def export_workspace(folder: Path, output: Path) -> None:
         used.add(page.source)
     if workspace.has_plan:
         order_slides(source, target, [slide.part for slide in written])
+        # These list the titles of all slides, also of those that were left out. Office programs make them anew.
+        _forget(target, "extended-properties")
     if written[0].changes or written[0].page.source != 1:
-        _forget_preview(target)
+        # File managers would go on showing the first slide of the old deck.
+        _forget(target, "thumbnail")
     with replacing(output) as draft:
         target.save(draft)
         found = list(faults(draft, [slide.changes for slide in written]))
@@ -50,11 +53,11 @@ def export_workspace(folder: Path, output: Path) -> None:
     )
 
 
-def _forget_preview(target: DeckFile) -> None:
-    """File managers would go on showing the first slide of the old deck."""
-    previews = list(parts_of(target.relations(""), "thumbnail"))
-    target.retarget("", dict.fromkeys(previews))
-    target.leave_out(previews)
+def _forget(target: DeckFile, kind: str) -> None:
+    """Leaves out what a file says about itself."""
+    parts = list(parts_of(target.relations(""), kind))
+    target.retarget("", dict.fromkeys(parts))
+    target.leave_out(parts)
 
 
 def _write(workspace: Workspace, source: Deck, target: DeckFile, page: OutputPage, is_copy: bool) -> Written:
