@@ -193,6 +193,13 @@ class Roundtrip(unittest.TestCase):
         expected["ppt/slides/slide1.xml"] = slide.replace('<a:p><a:endParaRPr sz="900"/></a:p>', written).encode()
         self.assertEqual(parts(workspace.export()), expected)
 
+    def test_cells_that_never_had_a_text_can_get_one(self):
+        workspace = Workspace(self, foreign_deck(table(3, ["<a:tc/>", "<a:tc><a:tcPr/></a:tc>"])))
+        workspace.write_data("sp3", lambda data: [cell.update(text="a & b") for cell in data["rows"][0]])
+        slide = workspace.export().read("ppt/slides/slide1.xml").decode()
+        text = "<a:txBody><a:bodyPr/><a:lstStyle/><a:p><a:r><a:t>a &amp; b</a:t></a:r></a:p></a:txBody>"
+        self.assertIn(f"<a:tc>{text}</a:tc><a:tc>{text}<a:tcPr/></a:tc>", slide)
+
     def chart_deck(self, kind: str = "barChart", embedded: bool = True) -> bytes:
         def points(kind: str, *values: object) -> str:
             stored = "".join(f'<c:pt idx="{at}"><c:v>{value}</c:v></c:pt>' for at, value in enumerate(values))

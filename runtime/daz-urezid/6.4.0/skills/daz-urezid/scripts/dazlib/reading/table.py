@@ -10,6 +10,7 @@ from .text import Formats, TextBody, text_body
 
 
 class Cell(NamedTuple):
+    element: Element
     row: int
     column: int
     rows: int
@@ -18,6 +19,7 @@ class Cell(NamedTuple):
     is_covered: bool
     """Whether another cell lies over it, so that its text isn't seen."""
     body: TextBody | None
+    """None in a cell that never had a text."""
 
     @property
     def text(self) -> str:
@@ -55,6 +57,7 @@ def _row(line: Element, row: int, formats: Formats) -> list[Cell]:
 def _cell(element: Element, row: int, column: int, formats: Formats) -> Cell:
     text = child(element, name("a:txBody"))
     return Cell(
+        element,
         row,
         column,
         max(1, whole(element.get("rowSpan"), 1)),

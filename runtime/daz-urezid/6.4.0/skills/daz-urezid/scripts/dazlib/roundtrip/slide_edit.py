@@ -12,7 +12,7 @@ from .deck_file import DeckFile, parts_of
 from .marked import is_editable, marked_things
 from .markup import Edit, Markup, edited
 from .page_changes import PageChanges
-from .text_edit import lines_of, text_edits
+from .text_edit import first_text, lines_of, text_edits
 
 
 def edit_slide(source: Deck, slide: Slide, target: DeckFile, changes: PageChanges, names: Mapping[str, str]) -> None:
@@ -35,9 +35,14 @@ def edit_slide(source: Deck, slide: Slide, target: DeckFile, changes: PageChange
 def _table_edits(markup: Markup, thing: SlideObject, rows: Any) -> Iterator[Edit]:
     for row, given in zip(thing.table.rows, rows if isinstance(rows, list) else [], strict=True):
         for cell, entry in zip(row, given, strict=True):
-            new = str(entry.get("text") or "").split("\n")
-            if not cell.is_covered and cell.body and _said(new) != _said(line.text for line in lines_of(cell.body)):
+            new = _said(str(entry.get("text") or "").split("\n"))
+            old = _said(line.text for line in lines_of(cell.body)) if cell.body else []
+            if cell.is_covered or new == old:
+                continue
+            if cell.body:
                 yield from text_edits(markup, cell.body, new)
+            else:
+                yield first_text(markup, cell.element, new)
 
 
 def _said(lines: Sequence[str] | Iterator[str]) -> list[str]:

@@ -8,6 +8,8 @@ from difflib import SequenceMatcher
 from os.path import commonprefix
 from typing import NamedTuple
 
+from lxml.etree import _Element as Element
+
 from ..command import Failure
 from ..pptx.xml import escaped
 from ..reading.alternate import child, children
@@ -57,6 +59,17 @@ def typed_anew(markup: Markup, body: TextBody, text: str) -> Edit:
     writer = _TextEdit(markup, body)
     first, last = (markup.span(body.paragraphs[at].element) for at in (0, -1))
     return Edit(first.start, last.end, b"".join(map(writer.paragraph, text.splitlines() or [""])))
+
+
+def first_text(markup: Markup, cell: Element, texts: Sequence[str]) -> Edit:
+    """A text for a cell of a table that has none, not even an empty one."""
+    span, prefix = markup.span(cell), f"{cell.prefix}:" if cell.prefix else ""
+    lines = "".join("<{0}p><{0}r><{0}t>{1}</{0}t></{0}r></{0}p>".format(prefix, escaped(text)) for text in texts)
+    body = "<{0}txBody><{0}bodyPr/><{0}lstStyle/>{1}</{0}txBody>".format(prefix, lines).encode()
+    if span.content < span.end:
+        return Edit(span.content, span.content, body)
+    opening = markup.between(span.start, span.end - 2).rstrip()
+    return Edit(span.start, span.end, b"%s>%s</%stc>" % (opening, body, prefix.encode()))
 
 
 class _Passage(NamedTuple):
