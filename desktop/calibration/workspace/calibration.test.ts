@@ -102,6 +102,7 @@ const agent = (edit: (context: EditContext) => Edit | Promise<Edit>) => (databas
   const port: Partial<AgentSessionPort> = {
     hasTools: async () => true,
     abort: async () => true,
+    validate: async () => true,
     async prompt(sessionId, _projectPath, prompt) {
       const context = JSON.parse(/AI_SLIDE_EDIT_CONTEXT=(.*)$/.exec(prompt)![1]!)
       const { elementId: _target, editableElements, editableElementsTruncated: _cut, ...carried } = context

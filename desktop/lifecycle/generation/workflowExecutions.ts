@@ -1,12 +1,9 @@
-import { randomUUID } from "node:crypto"
-import type { ProjectEvent, ProjectSnapshot } from "@vantelo/contracts/project"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { WorkflowRunRecord, WorkflowStepRecord } from "@vantelo/contracts/workflowRun"
 import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
 import type { SqliteQualityCenterPersistence } from "../../storage/quality/SqliteQualityCenterPersistence.ts"
 import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
-import type { SessionInput } from "../agent/TessaretSessionAdapter.ts"
-import { bindingEvent } from "../project/projectEvents.ts"
-import { rebindProjectSession } from "../project/projectSession.ts"
+import { type BoundProject, hasSession, withSession } from "../agent/ensureSession.ts"
 import { VANTELO_RUN_QUALITY_CHECK_TOOL } from "../tools/presentationTools.ts"
 import type { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
 import { VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
@@ -40,8 +37,6 @@ export interface WorkflowExecutionsOptions {
 
 const calibrationRoutes: ReadonlySet<string> = new Set(["calibration-local", "deck-calibration"])
 
-type BoundProject = ProjectSnapshot & { readonly sessionId: string }
-
 const failing = (code: string) => (cause: unknown) => {
   throw new VanteloWorkflowExecutionError(code, cause)
 }
@@ -59,7 +54,7 @@ export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): Wo
     const found = await recovery.load(state.run.projectId)
     if (!found) throw new Error("Workflow Project was not found")
     if (state.run.routeId === "native-pptx-fill") return watchOnly(found, options)
-    const project = recreateSession ? await recreateSessionBinding(found, options, now()) : found
+    const project = recreateSession ? await withSession({ recovery, sessions, now }, found) : found
     if (!isBound(project)) throw new Error("Workflow Project has no active Session")
     const session = [project.sessionId, project.projectPath] as const
     const isWorking = async () => {
@@ -93,8 +88,7 @@ export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): Wo
     },
     sessionValid: async ({ projectId }) => {
       const project = await recovery.load(projectId)
-      if (!project || !isBound(project)) return false
-      return sessions.validate({ ...sessionInput(project), sessionId: project.sessionId })
+      return project !== undefined && hasSession(sessions, project)
     },
     checkpoint: async () => {
       for (const execution of [...open]) execution.close()
@@ -103,14 +97,6 @@ export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): Wo
 }
 
 const isBound = (project: ProjectSnapshot): project is BoundProject => project.sessionId !== undefined
-
-const sessionInput = ({ id, projectPath, name, modelProvider, modelId }: ProjectSnapshot): SessionInput => ({
-  projectId: id,
-  projectPath,
-  title: name,
-  ...(modelProvider && { modelProvider }),
-  ...(modelId && { modelId }),
-})
 
 /** Another service of this application fills the deck. */
 const watchOnly = ({ id }: ProjectSnapshot, { recovery, sessions }: WorkflowExecutionsOptions): WorkflowExecution => ({
@@ -121,19 +107,6 @@ const watchOnly = ({ id }: ProjectSnapshot, { recovery, sessions }: WorkflowExec
     if (project?.sessionId) await sessions.abort(project.sessionId, project.projectPath)
   },
 })
-
-const recreateSessionBinding = async (
-  previousProject: ProjectSnapshot,
-  { recovery, sessions }: WorkflowExecutionsOptions,
-  at: string,
-): Promise<ProjectSnapshot> => {
-  const { id } = await sessions.create(sessionInput(previousProject))
-  const { project, event } = rebindProjectSession(previousProject, id, at)
-  if (!event) throw new Error("Workflow Session recreation did not create a binding event")
-  const events: readonly ProjectEvent[] = [bindingEvent(event, randomUUID())]
-  await recovery.saveState({ previousProject, project, events })
-  return project
-}
 
 /** Nothing for steps that can't be taken up again. */
 const completionOf = (
