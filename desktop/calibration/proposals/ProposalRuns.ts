@@ -5,7 +5,7 @@ import type { CreateWorkflowStep, WorkflowRunWithSteps, WorkflowSnapshot } from 
 import { sha256 } from "../../files/sha256.ts"
 import type { AgentSessionPort } from "../../lifecycle/agent/createAgentSessionPort.ts"
 import { withSession } from "../../lifecycle/agent/ensureSession.ts"
-import { VANTELO_APPLY_AI_SLIDE_EDIT_TOOL } from "../../lifecycle/tools/presentationTools.ts"
+import { agentTurns } from "../../lifecycle/tools/agentTurns.ts"
 import { cancelRun } from "../../lifecycle/workflow/cancelRun.ts"
 import type { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
 import { WorkflowCoordinator } from "../../lifecycle/workflow/WorkflowCoordinator.ts"
@@ -260,11 +260,7 @@ export class ProposalRuns {
     prompt: string,
   ): Promise<void> {
     try {
-      await this.#options.sessions.prompt(sessionId, projectPath, prompt, {
-        allowedTools: [VANTELO_APPLY_AI_SLIDE_EDIT_TOOL],
-        toolChoice: "required",
-        awaitCompletion: true,
-      })
+      await this.#options.sessions.prompt(sessionId, projectPath, prompt, agentTurns.slideEdit)
     } catch (failure) {
       if (!(await isDone())) throw failure
     }

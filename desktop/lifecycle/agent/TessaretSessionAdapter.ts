@@ -5,9 +5,11 @@ import { nonEmptyString } from "@vantelo/contracts/conventions"
 import { createTessaretClient, type TessaretClient } from "@vantelo/engine/client/createTessaretClient"
 import * as z from "zod"
 import { samePath } from "../../files/paths.ts"
+import type { TurnLimits } from "../tools/agentTurns.ts"
 import { VANTELO_SESSION_PERMISSIONS } from "../tools/sessionPermissions.ts"
 import { createSessionCompletionDeadline } from "./createSessionCompletionDeadline.ts"
 import { mapTessaretEvents } from "./mapTessaretEvents.ts"
+import { ModelPatience, untilImpatient } from "./ModelPatience.ts"
 import { waitForSessionCompletion } from "./waitForSessionCompletion.ts"
 
 /** Both or neither of two fields. */
@@ -56,6 +58,8 @@ export interface PromptOptions {
   readonly idleTimeoutMs?: number
   readonly hardTimeoutMs?: number
   readonly maxToolFailures?: number
+  /** For a turn that is awaited: how long it goes on without its model. */
+  readonly limits?: TurnLimits
   readonly onEvent?: (event: AgentSessionEvent) => void | Promise<void>
 }
 
@@ -203,28 +207,34 @@ export class TessaretSessionAdapter {
     sessionId: string,
     directory: string,
     submit: () => Promise<void>,
-    { idleTimeoutMs, hardTimeoutMs, timeoutMs, maxToolFailures, terminalTool, onEvent }: PromptOptions,
+    { idleTimeoutMs, hardTimeoutMs, timeoutMs, maxToolFailures, terminalTool, limits, onEvent }: PromptOptions,
   ): Promise<void> {
     const subscription = await this.events(directory)
     const deadline = createSessionCompletionDeadline({ idleTimeoutMs, hardTimeoutMs: hardTimeoutMs ?? timeoutMs })
+    const patience = limits && new ModelPatience(limits)
+    const over = new AbortController()
+    const look = () => this.activityOf(sessionId, directory)
     const completion = waitForSessionCompletion(subscription.events, {
       sessionId,
       maxToolFailures,
       terminalTool,
       onEvent: async (event) => {
         deadline.activity()
+        patience?.heard(event)
         await onEvent?.(event)
       },
     })
-    completion.catch(() => {})
+    const limit = patience ? untilImpatient(patience, look, over.signal) : deadline.failure
+    for (const ending of [completion, limit]) ending.catch(() => {})
     try {
-      await Promise.race([Promise.all([submit(), completion]), deadline.failure])
+      await Promise.race([Promise.all([submit(), completion]), deadline.failure, limit])
     } catch (failure) {
       subscription.close()
       // The engine must not go on with a turn that nobody waits for.
       await this.abort(sessionId, directory).catch(() => {})
       throw failure
     } finally {
+      over.abort()
       deadline.dispose()
       subscription.close()
     }

@@ -5,14 +5,11 @@ import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
 import { until } from "../../testing/until.ts"
 import { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
 import type { AgentEventSubscription } from "../agent/TessaretSessionAdapter.ts"
-import {
-  GenerationWatcher,
-  type GenerationWatcherOptions,
-  MOST_CHECKS,
-  MOST_SILENT_CHECKS,
-  MOST_TURNS_SINCE_PAGE,
-} from "./GenerationWatcher.ts"
+import { GenerationWatcher, type GenerationWatcherOptions, MOST_TURNS_SINCE_PAGE } from "./GenerationWatcher.ts"
 import { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
+
+/** Five minutes, and a quarter of an hour. */
+const [MOST_CHECKS, MOST_SILENT_CHECKS] = [30, 90]
 
 it("leaves no connection to the engine open, however often it has to listen again", async () => {
   using storage = temporaryStorage()

@@ -3,7 +3,9 @@ import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { QuickGenerationActivity } from "@vantelo/contracts/quickGeneration"
 import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
+import { ModelPatience } from "../agent/ModelPatience.ts"
 import type { AgentEventSubscription } from "../agent/TessaretSessionAdapter.ts"
+import { agentTurns } from "../tools/agentTurns.ts"
 import {
   VANTELO_EXPORT_PPTX_TOOL,
   VANTELO_REPAIR_QUALITY_ISSUE_TOOL,
@@ -47,15 +49,6 @@ const MOST_REFUSALS = 10
  */
 export const MOST_TURNS_SINCE_PAGE = 60
 
-/**
- * The engine asks a model that fails again for ever, and its user wants to hear of it some time: after five minutes, of
- * which those that the machine has slept don't count.
- */
-export const MOST_CHECKS = 30
-
-/** The same for one that says nothing at all: a quarter of an hour, since a page can take minutes, unheard. */
-export const MOST_SILENT_CHECKS = 90
-
 /** A turn takes a moment to begin, and its end is usually told. */
 const MOST_RESTING_CHECKS = 3
 
@@ -73,9 +66,7 @@ export class GenerationWatcher {
   #subscription: AgentEventSubscription
   #closed = false
   #isPrompted = false
-  /** Since one found the model failing, unless it has brought something after that. */
-  #checksSinceFailure = 0
-  #checksSinceEvent = 0
+  readonly #patience = new ModelPatience(agentTurns.quickGeneration.limits)
   /** In a row, as many as found that the session rests. */
   #restingChecks = 0
   #refusals = 0
@@ -128,12 +119,7 @@ export class GenerationWatcher {
 
   /** Gives up on a model that has failed for too long. */
   async #checkModel(failure: string | undefined): Promise<void> {
-    const hasFailed = failure !== undefined || this.#checksSinceFailure > 0
-    if (hasFailed) this.#checksSinceFailure++
-    // While it answers it may still bring something.
-    const isFailing = failure !== undefined && this.#checksSinceFailure >= MOST_CHECKS
-    const isSilent = ++this.#checksSinceEvent >= MOST_SILENT_CHECKS
-    if (this.#closed || !(isFailing || isSilent)) return
+    if (!this.#patience.isOver(failure) || this.#closed) return
     this.close()
     await this.#stop(modelFailureCode(failure), "The model did not answer")
   }
@@ -183,8 +169,7 @@ export class GenerationWatcher {
   }
 
   async #handle(event: AgentSessionEvent): Promise<boolean> {
-    this.#checksSinceEvent = 0
-    if (event.type === "turn.completed" || event.type === "tool.started") this.#checksSinceFailure = 0
+    this.#patience.heard(event)
     switch (event.type) {
       case "tool.started": {
         const step = stepOf[event.tool]

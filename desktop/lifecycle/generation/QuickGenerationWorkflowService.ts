@@ -22,11 +22,7 @@ import { moveProject } from "../project/moveProject.ts"
 import { bindingEvent } from "../project/projectEvents.ts"
 import { rebindProjectSession } from "../project/projectSession.ts"
 import { waysBack } from "../project/recoverInterruptedProjects.ts"
-import {
-  VANTELO_EXPORT_PPTX_TOOL,
-  VANTELO_RUN_QUALITY_CHECK_TOOL,
-  VANTELO_SAVE_PAGE_TOOL,
-} from "../tools/presentationTools.ts"
+import { agentTurns } from "../tools/agentTurns.ts"
 import { failureCodeIn } from "./agentFailures.ts"
 import { GenerationWatcher } from "./GenerationWatcher.ts"
 import type { GenerationRouteId, GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
@@ -107,12 +103,6 @@ const staysIn =
   (page: number): boolean =>
     totalPages === pageCount || (page !== totalPages && page !== pageCount)
 
-const quickPromptOptions: PromptOptions = {
-  allowedTools: [VANTELO_SAVE_PAGE_TOOL, VANTELO_RUN_QUALITY_CHECK_TOOL, VANTELO_EXPORT_PPTX_TOOL],
-  toolChoice: "required",
-  variant: "none",
-}
-
 /** Starts, follows and stops the agent's work on a deck. */
 export class QuickGenerationWorkflowService {
   readonly #options: QuickGenerationOptions
@@ -163,7 +153,7 @@ export class QuickGenerationWorkflowService {
       if (project.workflowType !== "quick-generate") throw new Error("Project is not a Quick Generate workflow")
       const pages = (await this.#pagesOf(project.id, totalPages)).filter(staysIn(totalPages, project))
       const text = buildQuickGenerationPrompt(project, request.prompt, totalPages, pages)
-      return { text, options: quickPromptOptions, totalPages, completedPages: pages.length }
+      return { text, options: agentTurns.quickGeneration, totalPages, completedPages: pages.length }
     })
   }
 

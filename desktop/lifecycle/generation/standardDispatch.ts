@@ -1,10 +1,6 @@
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
-import {
-  VANTELO_EXPORT_PPTX_TOOL,
-  VANTELO_RUN_QUALITY_CHECK_TOOL,
-  VANTELO_SAVE_PAGE_TOOL,
-} from "../tools/presentationTools.ts"
+import { type AgentTurn, agentTurns } from "../tools/agentTurns.ts"
 import { promptFor } from "./standardPrompts.ts"
 import {
   PAGE_STEP_PREFIX,
@@ -72,10 +68,10 @@ const loadTemplateContext = async (
   return context
 }
 
-const toolOf: Readonly<Record<string, string>> = {
-  "generate-page": VANTELO_SAVE_PAGE_TOOL,
-  "quality-check": VANTELO_RUN_QUALITY_CHECK_TOOL,
-  "export-pptx": VANTELO_EXPORT_PPTX_TOOL,
+const turnOf: Readonly<Record<string, AgentTurn>> = {
+  "generate-page": agentTurns.page,
+  "quality-check": agentTurns.qualityCheck,
+  "export-pptx": agentTurns.export,
 }
 
 /** Has the agent take one step, in a turn that ends with the step's tool. */
@@ -88,20 +84,10 @@ export const dispatchStandardGenerationStep = async (input: {
   const { route, stepKey, templateContext, materialImageContext } = input.dispatch
   const step = route.find((each) => each.stepKey === stepKey)
   if (!step) throw new Error(`Standard generation step not found: ${stepKey}`)
-  const tool = toolOf[step.stepType]
-  if (!tool) throw new Error(`Standard generation step is not Agent-dispatchable: ${stepKey}`)
-  await input.sessions.prompt(
-    input.sessionId,
-    input.projectPath,
-    promptFor(step, templateContext, materialImageContext),
-    {
-      allowedTools: [tool],
-      toolChoice: "required",
-      variant: "none",
-      awaitCompletion: true,
-      terminalTool: tool,
-    },
-  )
+  const turn = turnOf[step.stepType]
+  if (!turn) throw new Error(`Standard generation step is not Agent-dispatchable: ${stepKey}`)
+  const text = promptFor(step, templateContext, materialImageContext)
+  await input.sessions.prompt(input.sessionId, input.projectPath, text, turn)
 }
 
 export const requireStandardPageArtifact = async (

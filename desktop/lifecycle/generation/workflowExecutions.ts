@@ -4,7 +4,7 @@ import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProject
 import type { SqliteQualityCenterPersistence } from "../../storage/quality/SqliteQualityCenterPersistence.ts"
 import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
 import { type BoundProject, hasSession, withSession } from "../agent/ensureSession.ts"
-import { VANTELO_RUN_QUALITY_CHECK_TOOL } from "../tools/presentationTools.ts"
+import { agentTurns } from "../tools/agentTurns.ts"
 import type { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
 import { VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
 import type {
@@ -130,12 +130,8 @@ const checkQuality = async (
   { quality, sessions }: WorkflowExecutionsOptions,
 ): Promise<WorkflowExecutionResult> => {
   const before = (await quality.load(id))?.run?.id
-  const options = {
-    allowedTools: [VANTELO_RUN_QUALITY_CHECK_TOOL],
-    toolChoice: "required",
-    awaitCompletion: true,
-  } as const
-  await sessions.prompt(sessionId, projectPath, QUALITY_PROMPT, options).catch(failing("MODEL_NETWORK_ERROR"))
+  const turn = agentTurns.qualityCheck
+  await sessions.prompt(sessionId, projectPath, QUALITY_PROMPT, turn).catch(failing("MODEL_NETWORK_ERROR"))
   const run = (await quality.load(id))?.run
   if (!run || run.id === before) throw new VanteloWorkflowExecutionError("ARTIFACT_DIGEST_MISMATCH")
   return { outputDigest: digestOf([run.id, run.status, run.sourceDigest ?? null]), terminateRun: true }
