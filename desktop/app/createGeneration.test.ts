@@ -37,6 +37,7 @@ it.each([
       if (!isThere) throw new Error("The engine could not start")
       return engine.connection
     },
+    currentModel: () => undefined,
     agentThinking: { onSessionBound() {}, onSessionPrompted() {}, onSessionReleased() {}, onEvent() {} },
     resumeCalibration: () => Promise.reject(new Error("Nobody resumes it")),
     onWorkflowEvent,

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { ServerReadyData } from "@vantelo/contracts/sidecarConnection"
 import { type AgentSessionObserver, createAgentSessionPort } from "../lifecycle/agent/createAgentSessionPort.ts"
+import type { ModelReference } from "../lifecycle/agent/TessaretSessionAdapter.ts"
 import { onceHeard } from "../lifecycle/agent/onceHeard.ts"
 import { generationRoutes, GenerationWorkflowRunAdapter } from "../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
 import { isActive } from "../lifecycle/generation/generationViews.ts"
@@ -22,6 +23,8 @@ import { SqliteQualityCenterPersistence } from "../storage/quality/SqliteQuality
 export interface GenerationOptions {
   /** Tells where the engine is, as soon as it runs. */
   readonly resolveAgentServer: () => Promise<ServerReadyData>
+  /** The one that the engine has at that moment. */
+  readonly currentModel: () => ModelReference | undefined
   readonly agentThinking: AgentSessionObserver
   /** Takes up the agent's work on an edit again. */
   readonly resumeCalibration: StepResumer
@@ -35,7 +38,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
   const { onWorkflowEvent, onWorkflowLifecycle } = options
   let prompts = 0
   const sessions = createAgentSessionPort({
-    resolveServer: options.resolveAgentServer,
+    resolveServer: async () => ({ ...(await options.resolveAgentServer()), model: options.currentModel() }),
     observer: options.agentThinking,
     onObserverError: (operation, error) => onWorkflowEvent({ type: "agent-thinking-observer-error", operation, error }),
     onPromptActivity: (count) => void (prompts = count),

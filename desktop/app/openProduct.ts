@@ -1,7 +1,6 @@
 import { VANTELO_SIDECAR_CONNECTION_EVENT } from "@vantelo/contracts/sidecarConnection"
 import { type AgentThinkingFeed, createAgentThinkingFeed } from "../lifecycle/agent/createAgentThinkingFeed.ts"
 import { createVanteloAgentRuntimeApplier } from "../lifecycle/agent/createVanteloAgentRuntimeApplier.ts"
-import type { PresentationRuntime } from "../runtime/installation/PresentationRuntime.ts"
 import { application } from "../shell/application.ts"
 import type { Logger } from "../shell/logs/runLog.ts"
 import type { SupervisorEvent } from "../shell/sidecar/createLocalSidecarSupervisor.ts"
@@ -28,13 +27,10 @@ export interface Product {
   readonly close: () => Promise<void>
 }
 
-export const openProduct = async (
-  logger: Logger,
-  engine: Engine,
-  { diagnostics, modelSettings }: EnginePreparation,
-): Promise<Product> => {
+export const openProduct = async (logger: Logger, engine: Engine, preparation: EnginePreparation): Promise<Product> => {
+  const { diagnostics, modelSettings } = preparation
   const thinking = createAgentThinkingFeed()
-  const runtime = createRuntime(logger, engine, thinking, diagnostics.presentationRuntime)
+  const runtime = createRuntime(logger, engine, thinking, preparation)
   const report: ReportFailure = (operation, error) =>
     logger.error("Vantelo project operation failed", { operation, error })
   const recovered = (recovery: Promise<void>) => recovery.catch((error: unknown) => report("recover", error))
@@ -67,12 +63,13 @@ const createRuntime = (
   logger: Logger,
   engine: Engine,
   { observer }: AgentThinkingFeed,
-  presentationRuntime: PresentationRuntime | undefined,
+  { diagnostics, currentModel }: EnginePreparation,
 ) =>
   createVanteloProjectRuntime({
     userData: application().userData,
-    presentationRuntime,
+    presentationRuntime: diagnostics.presentationRuntime,
     resolveAgentServer: engine.connection,
+    currentModel,
     agentThinking: observer,
     onStateError: (error) => logger.warn("Vantelo workspace state reset", { error }),
     onWorkflowEvent(warning) {

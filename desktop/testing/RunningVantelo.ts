@@ -28,7 +28,6 @@ const patience = 80_000
 
 const modelFields = {
   providerName: "Scripted",
-  modelId: "m",
   contextLength: 128_000,
   temperature: 0,
   maxOutput: 16_000,
@@ -40,6 +39,8 @@ export interface RunOptions {
   readonly script?: string | undefined
   /** The address of the model that makes the decks, with the key "secret". */
   readonly model?: string | undefined
+  /** The name under which the model is asked for. */
+  readonly modelId?: string | undefined
   /** What the application finds in files of its own, by their names. */
   readonly files?: Readonly<Record<string, object>> | undefined
 }
@@ -59,6 +60,7 @@ export class RunningVantelo implements AsyncDisposable {
     home = mkdtempSync(join(tmpdir(), "vantelo-")),
     script = "scripts/start.ts",
     model,
+    modelId = "m",
     files = {},
   }: RunOptions = {}) {
     const user = userEnvironment(home)
@@ -73,7 +75,7 @@ export class RunningVantelo implements AsyncDisposable {
     this.process = spawn(process.execPath, [join(sources, script)], {
       env: {
         ...process.env,
-        ...(model && modelEnvironment({ ...modelFields, baseUrl: model }, "secret")),
+        ...(model && modelEnvironment({ ...modelFields, modelId, baseUrl: model }, "secret")),
         ...user,
         VANTELO_HEADLESS: "1",
         VANTELO_DEBUGGING_PORT: "0",
@@ -145,11 +147,11 @@ export class RunningVantelo implements AsyncDisposable {
   }
 
   /** Kills the application in the middle of its work, and starts it again. */
-  async killed(): Promise<RunningVantelo> {
+  async killed(options: RunOptions = {}): Promise<RunningVantelo> {
     // It may have started itself again.
     for (const id of this.processes("scripts/start.ts")) endProcess(id)
     await this.nothingLeft()
-    return new RunningVantelo({ home: this.home, model: this.model })
+    return new RunningVantelo({ home: this.home, model: this.model, ...options })
   }
 
   /** Ends the application, however often it has started again, and removes its home. */

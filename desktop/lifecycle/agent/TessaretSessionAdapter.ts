@@ -18,8 +18,16 @@ const together =
   (schema: z.ZodType<Input>) =>
     schema.refine((input) => (input[one] === undefined) === (input[other] === undefined), { message })
 
+export type ModelReference = z.infer<typeof modelSchema>
+const modelSchema = z.object({ providerID: nonEmptyString, modelID: nonEmptyString })
+
 const configSchema = z
-  .object({ baseUrl: z.url(), username: z.string().min(1).optional(), password: z.string().min(1).optional() })
+  .object({
+    baseUrl: z.url(),
+    username: z.string().min(1).optional(),
+    password: z.string().min(1).optional(),
+    model: modelSchema.optional(),
+  })
   .apply(together("username", "password", "Tessaret username and password must be provided together"))
 
 const modelTogether = "Model provider and model ID must be provided together"
@@ -42,6 +50,7 @@ type SessionResponse = z.infer<typeof sessionResponseSchema>
 
 const toolIdsSchema = z.array(nonEmptyString)
 
+/** With a model, which every prompt names: a session would stay with its first one for ever. */
 export type TessaretAdapterConfig = z.input<typeof configSchema>
 export type SessionInput = z.input<typeof createInputSchema>
 export type StoredSessionInput = z.input<typeof validateInputSchema>
@@ -133,11 +142,13 @@ export class TessaretSessionAdapter {
     requireBoundedTurn(options)
     const directory = await requireProjectPath(projectPath)
     const { allowedTools, toolChoice, variant } = options
+    const { model } = this.#config
     const request = {
       sessionID: nonEmptyString.parse(sessionId),
       ...(allowedTools && { tools: await this.toolOverrides(directory, allowedTools) }),
       ...(toolChoice && { toolChoice }),
       ...(variant !== undefined && { variant }),
+      ...(model && { model }),
       parts: [{ type: "text" as const, text: nonEmptyString.parse(text) }],
     }
     const submit = async () => {

@@ -1,11 +1,13 @@
 import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
 import { onceHeard } from "./onceHeard.ts"
-import { type AgentEventSubscription, TessaretSessionAdapter } from "./TessaretSessionAdapter.ts"
+import { type AgentEventSubscription, type ModelReference, TessaretSessionAdapter } from "./TessaretSessionAdapter.ts"
 
 export interface EngineConnection {
   readonly url: string
   readonly username?: string | null
   readonly password?: string | null
+  /** The one that answers every prompt. */
+  readonly model?: ModelReference | undefined
 }
 
 /** Hears which session belongs to which project, and what happens in it. */
@@ -95,8 +97,8 @@ export const createAgentSessionPort = ({
   }
 }
 
-const adapterFor = ({ url, username, password }: EngineConnection) =>
-  new TessaretSessionAdapter({ baseUrl: url, ...(username && { username }), ...(password && { password }) })
+const adapterFor = ({ url, username, password, model }: EngineConnection) =>
+  new TessaretSessionAdapter({ baseUrl: url, ...(username && { username }), ...(password && { password }), model })
 
 const reportToConsole = (operation: string, error: unknown) =>
   console.error(`Agent Session observer failed during ${operation}`, error)
