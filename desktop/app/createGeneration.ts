@@ -4,11 +4,11 @@ import type { ServerReadyData } from "@vantelo/contracts/sidecarConnection"
 import { type AgentSessionObserver, createAgentSessionPort } from "../lifecycle/agent/createAgentSessionPort.ts"
 import type { ModelReference } from "../lifecycle/agent/TessaretSessionAdapter.ts"
 import { onceHeard } from "../lifecycle/agent/onceHeard.ts"
-import { generationRoutes, GenerationWorkflowRunAdapter } from "../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
+import { GenerationWorkflowRunAdapter } from "../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
 import { isActive } from "../lifecycle/generation/generationViews.ts"
-import { lacksOnlyItsCheck } from "../lifecycle/generation/lacksOnlyItsCheck.ts"
 import { QuickGenerationWorkflowService } from "../lifecycle/generation/QuickGenerationWorkflowService.ts"
 import { createWorkflowExecutions, type StepResumer } from "../lifecycle/generation/workflowExecutions.ts"
+import { pageOwner } from "../lifecycle/project/pageOwner.ts"
 import { QUICK_GENERATION_TOOLS } from "../lifecycle/tools/presentationTools.ts"
 import { cancelRun } from "../lifecycle/workflow/cancelRun.ts"
 import { SqliteWorkflowPersistence } from "../lifecycle/workflow/SqliteWorkflowPersistence.ts"
@@ -73,12 +73,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
   })
 
   const pages = new LocalGeneratedPages(database)
-  const isPolished = (projectId: string) => pages.hasCalibration(projectId)
-  const hasFinishedSlides = async (project: ProjectSnapshot) => {
-    if (await isPolished(project.id)) return true
-    const latest = await workflows.loadLatestRun(project.id, generationRoutes)
-    return lacksOnlyItsCheck(project, (await pages.pageNumbers(project.id)).length, latest)
-  }
+  const ownerOf = (project: ProjectSnapshot) => pageOwner({ pages, workflows }, project)
   const quick = new QuickGenerationWorkflowService({
     persistence: recovery,
     sessions,
@@ -87,7 +82,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
     },
     standardGeneration,
     generatedPages: (projectId) => pages.pageNumbers(projectId),
-    isPolished,
+    pageOwner: ownerOf,
     workflowRuns,
     id: randomUUID,
     schedule: repeat,
@@ -106,7 +101,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
     sessions,
     workflows,
     owner,
-    hasFinishedSlides,
+    hasFinishedSlides: async (project: ProjectSnapshot) => (await ownerOf(project)) !== "agent",
     hasActiveAgentPrompts: () => prompts > 0 || quick.hasLiveGenerations(),
     /** Never fails: whatever is still held lapses by itself. */
     async releaseAbandoned(): Promise<void> {

@@ -1,12 +1,11 @@
 import { setTimeout as pause } from "node:timers/promises"
 import { type CalibrationFocus, calibrationFocusSchema, type CalibrationProposal } from "@vantelo/contracts/calibration"
-import type { ProjectSnapshot, ProjectStatus } from "@vantelo/contracts/project"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { QualityCenterSnapshot } from "@vantelo/contracts/quality"
 import type { WorkflowRunWithSteps } from "@vantelo/contracts/workflowRun"
 import type { ExportHistoryService } from "../../lifecycle/export/ExportHistoryService.ts"
 import type { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
-import { generationRoutes } from "../../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
-import { lacksOnlyItsCheck } from "../../lifecycle/generation/lacksOnlyItsCheck.ts"
+import type { PageOwner } from "../../lifecycle/project/pageOwner.ts"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
 import type { QualityCenterService } from "../../lifecycle/quality/QualityCenterService.ts"
 import { isUnderWay } from "../proposals/ProposalRuns.ts"
@@ -52,11 +51,9 @@ export interface CalibrationReaderOptions {
   readonly workflows: Pick<SqliteWorkflowPersistence, "loadLatestRun">
   readonly agentAvailable: (projectPath: string) => Promise<boolean>
   /** Brings files and rows together again that a dead process left apart. */
+  readonly pageOwner: (project: ProjectSnapshot) => Promise<PageOwner>
   readonly settle: (project: ProjectSnapshot) => Promise<void>
 }
-
-/** Its first version would hold what there is of the deck by now, for ever. */
-const stillMade: ReadonlySet<ProjectStatus> = new Set(["PREPARING_RESOURCES", "GENERATING", "PAUSED", "CANCELLED"])
 
 /** In milliseconds. Longer than an engine takes to start. */
 const enginePatience = 10_000
@@ -223,16 +220,11 @@ export class CalibrationReader {
     }
   }
 
-  async #isDrawn(project: ProjectSnapshot, deck: readonly DeckSlide[]): Promise<boolean> {
-    const latest = await this.#options.workflows.loadLatestRun(project.id, generationRoutes)
-    return lacksOnlyItsCheck(project, deck.length, latest)
-  }
-
   async #currentVersion(project: ProjectSnapshot, deck: readonly DeckSlide[]): Promise<CalibrationVersion> {
     const { versions, versionService } = this.#options
     const current = await versions.loadCurrentVersion(project.id)
     if (current) return current
-    if (stillMade.has(project.status) && !(await this.#isDrawn(project, deck))) {
+    if ((await this.#options.pageOwner(project)) === "agent") {
       throw new Error("Calibration Project is still being generated")
     }
     const pages = deck.map(({ slide, loaded }) => ({

@@ -2,10 +2,12 @@ import { randomUUID } from "node:crypto"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { ExportHistoryService } from "../../lifecycle/export/ExportHistoryService.ts"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
+import { pageOwner } from "../../lifecycle/project/pageOwner.ts"
 import type { QualityCenterService } from "../../lifecycle/quality/QualityCenterService.ts"
 import type { QuickGenerationQualityService } from "../../lifecycle/quality/QuickGenerationQualityService.ts"
 import type { FontMetrics } from "../../runtime/svg/TextWidths.ts"
 import { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
+import { LocalGeneratedPages } from "../../storage/pages/LocalGeneratedPages.ts"
 import type { ProductDatabase } from "../../storage/ProductDatabase.ts"
 import type { AgentSessionPort } from "../../lifecycle/agent/createAgentSessionPort.ts"
 import { VANTELO_APPLY_AI_SLIDE_EDIT_TOOL } from "../../lifecycle/tools/presentationTools.ts"
@@ -106,6 +108,7 @@ export const createVanteloCalibrationWorkspace = (dependencies: CalibrationDepen
     content,
     proposals,
     workflows,
+    pageOwner: (project) => pageOwner({ pages: new LocalGeneratedPages(database), workflows }, project),
     agentAvailable: async (path) => (await sessions?.hasTools(path, [VANTELO_APPLY_AI_SLIDE_EDIT_TOOL])) ?? false,
   })
   const restore = async ({ projectId, calibrationVersionId, restoreVersionId }: CommandOf<"RESTORE_VERSION">) => {

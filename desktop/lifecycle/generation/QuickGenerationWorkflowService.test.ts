@@ -40,7 +40,7 @@ const open = async (quickGeneration = async () => true) => {
     sessions,
     runtime: { quickGeneration },
     generatedPages: async () => [1, 2, 3],
-    isPolished: async () => isPolished,
+    pageOwner: async () => (isPolished ? "user" : "agent"),
     workflowRuns,
     id: randomUUID,
     schedule: () => ({ cancel: () => {} }),

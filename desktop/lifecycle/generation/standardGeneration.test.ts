@@ -9,7 +9,7 @@ import { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence
 import { VanteloWorkflowWorker } from "../workflow/VanteloWorkflowWorker.ts"
 import { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
 import { QuickGenerationWorkflowService } from "./QuickGenerationWorkflowService.ts"
-import { lacksOnlyItsCheck } from "./lacksOnlyItsCheck.ts"
+import { pageOwner } from "../project/pageOwner.ts"
 import { pageKeyOf } from "./standardRoute.ts"
 import { createWorkflowExecutions } from "./workflowExecutions.ts"
 
@@ -71,7 +71,7 @@ const open = async (generated: readonly number[]) => {
     runtime: { quickGeneration: async () => true },
     standardGeneration: reader,
     generatedPages: async () => [...pages],
-    isPolished: async () => false,
+    pageOwner: async () => "agent",
     workflowRuns: new GenerationWorkflowRunAdapter({ persistence, owner: "me", id: randomUUID }),
     id: randomUUID,
     schedule: () => ({ cancel: () => {} }),
@@ -115,14 +115,19 @@ it("a check that has failed is done again when its user wants it, and until then
   await test.worker.start()
   await test.start()
   const prompt = vi.spyOn(test.sessions, "prompt").mockRejectedValueOnce(new Error("offline"))
-  const lacksItsCheck = async (pages = 8) =>
-    lacksOnlyItsCheck(test.project(), pages, await test.persistence.loadLatestRun(test.id))
-  expect(await lacksItsCheck()).toBe(false)
+  const owner = (pages = 8) => {
+    const drawn = {
+      hasCalibration: async () => false,
+      pageNumbers: async () => Array.from({ length: pages }, (_, page) => page),
+    }
+    return pageOwner({ pages: drawn, workflows: test.persistence }, test.project())
+  }
+  expect(await owner()).toBe("agent")
   await test.worker.reconcileOnce()
   await vi.waitFor(async () => expect(await test.status()).toBe("RETRYABLE_FAILED"), 20_000)
-  expect([await lacksItsCheck(), await lacksItsCheck(7)]).toEqual([true, false])
+  expect([await owner(), await owner(7)]).toEqual(["either", "agent"])
   expect(await test.start()).toMatchObject({ activity: { state: "running", attempt: 2 } })
-  expect(await lacksItsCheck()).toBe(false)
+  expect(await owner()).toBe("agent")
   await test.worker.reconcileOnce()
   await vi.waitFor(async () => expect(await test.status()).toBe("COMPLETED"), 20_000)
   expect(prompt).toHaveBeenCalledTimes(2)
