@@ -24,6 +24,7 @@ import { bindingEvent } from "../project/projectEvents.ts"
 import { rebindProjectSession } from "../project/projectSession.ts"
 import { waysBack } from "../project/recoverInterruptedProjects.ts"
 import { agentTurns } from "../tools/agentTurns.ts"
+import { drawOutlinePage } from "./drawPage.ts"
 import { failureCodeIn } from "./agentFailures.ts"
 import { GenerationWatcher } from "./GenerationWatcher.ts"
 import type { GenerationRouteId, GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
@@ -32,11 +33,9 @@ import { buildQuickGenerationPrompt } from "./quickGenerationPrompt.ts"
 import {
   dispatchStandardGenerationStep,
   prepareStandardGenerationTask,
-  requireStandardPageArtifact,
   type StandardDispatch,
   type StandardGenerationReader,
 } from "./standardDispatch.ts"
-import { PAGE_STEP_PREFIX } from "./standardRoute.ts"
 
 export interface QuickGenerationOptions {
   readonly persistence: Pick<LocalProjectRecoveryPersistence, "load" | "saveState">
@@ -318,10 +317,10 @@ export class QuickGenerationWorkflowService {
     const { id, projectPath } = project
     const { dispatch } = prompt
     if (!dispatch || !standardGeneration) return sessions.prompt(sessionId, projectPath, prompt.text, prompt.options)
-    await dispatchStandardGenerationStep({ sessions, sessionId, projectPath, dispatch })
-    if (!dispatch.stepKey.startsWith(PAGE_STEP_PREFIX)) return
-    const { outputDigest } = await requireStandardPageArtifact(standardGeneration, id, dispatch.stepKey)
-    await workflowRuns.completeCurrent(id, dispatch.stepKey, outputDigest)
+    const step = dispatch.route.find(({ stepKey }) => stepKey === dispatch.stepKey)
+    if (!step?.page) return dispatchStandardGenerationStep({ sessions, sessionId, projectPath, dispatch })
+    const outputDigest = await drawOutlinePage(sessions, standardGeneration, { ...project, sessionId }, step)
+    await workflowRuns.completeCurrent(id, step.stepKey, outputDigest)
   }
 
   async #requireStartable(projectId: string, projectRevision: number): Promise<ProjectSnapshot> {

@@ -2,13 +2,7 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
 import { type AgentTurn, agentTurns } from "../tools/agentTurns.ts"
 import { promptFor } from "./standardPrompts.ts"
-import {
-  PAGE_STEP_PREFIX,
-  type PageArtifact,
-  type RouteStep,
-  standardRouteOf,
-  validateStandardGenerationPlan,
-} from "./standardRoute.ts"
+import { type RouteStep, standardRouteOf, validateStandardGenerationPlan } from "./standardRoute.ts"
 
 /** What has been confirmed and generated of a project, and what its pages follow. */
 export interface StandardGenerationReader {
@@ -88,15 +82,4 @@ export const dispatchStandardGenerationStep = async (input: {
   if (!turn) throw new Error(`Standard generation step is not Agent-dispatchable: ${stepKey}`)
   const text = promptFor(step, templateContext, materialImageContext)
   await input.sessions.prompt(input.sessionId, input.projectPath, text, turn)
-}
-
-export const requireStandardPageArtifact = async (
-  reader: StandardGenerationReader,
-  projectId: string,
-  stepKey: string,
-): Promise<PageArtifact> => {
-  const { generatedArtifacts = [] } = await reader.loadGenerationPlan(projectId)
-  const artifact = generatedArtifacts.find(({ pageKey }) => `${PAGE_STEP_PREFIX}${pageKey}` === stepKey)
-  if (!artifact) throw new Error("Agent completed without the claimed page artifact")
-  return artifact
 }

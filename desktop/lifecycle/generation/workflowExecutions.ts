@@ -13,9 +13,10 @@ import type {
   WorkflowExecutionResult,
 } from "../workflow/WorkflowExecution.ts"
 import { digestOf } from "./digest.ts"
-import { dispatchStandardGenerationStep, type StandardGenerationReader } from "./standardDispatch.ts"
+import { drawOutlinePage } from "./drawPage.ts"
+import type { StandardGenerationReader } from "./standardDispatch.ts"
 import { QUALITY_PROMPT } from "./standardPrompts.ts"
-import { PAGE_STEP_PREFIX, standardRouteOf, validateStandardGenerationPlan } from "./standardRoute.ts"
+import { PAGE_STEP_PREFIX } from "./standardRoute.ts"
 
 /** How another workflow takes up one of its steps again. */
 export type StepResumer = (
@@ -137,41 +138,11 @@ const checkQuality = async (
   return { outputDigest: digestOf([run.id, run.status, run.sourceDigest ?? null]), terminateRun: true }
 }
 
-/** Draws one page of a confirmed outline, unless it is there already. */
 const generatePage = async (
-  { stepKey, inputDigest }: WorkflowStepRecord,
+  step: WorkflowStepRecord,
   project: BoundProject,
   { standardGeneration: reader, sessions }: WorkflowExecutionsOptions,
 ): Promise<WorkflowExecutionResult> => {
   if (!reader) throw new Error("Standard generation plan is unavailable")
-  const stored = await reader.loadGenerationPlan(project.id)
-  if (!Array.isArray(stored.outline) || stored.outline.length === 0) {
-    throw new VanteloWorkflowExecutionError("REQUIRED_CONFIRMATION_MISSING")
-  }
-  const plan = validateStandardGenerationPlan(project, stored)
-  const contextOf = (pageType: string) =>
-    reader.loadTemplateContext?.(project, pageType).catch(failing("TEMPLATE_SOURCE_INVALID"))
-  const installed = await contextOf("content")
-  const route = standardRouteOf(project, plan, Boolean(installed))
-  const step = route.find((each) => each.stepKey === stepKey)
-  if (!step?.page || step.inputDigest !== inputDigest)
-    throw new VanteloWorkflowExecutionError("ARTIFACT_DIGEST_MISMATCH")
-  const { pageKey, pageType } = step.page
-  const existing = plan.generatedArtifacts.find((artifact) => artifact.pageKey === pageKey)
-  if (existing) return { outputDigest: existing.outputDigest }
-
-  const templateContext = installed && (await contextOf(pageType))
-  if ((project.template || installed) && !templateContext?.trim()) {
-    throw new VanteloWorkflowExecutionError("REQUIRED_CONFIRMATION_MISSING")
-  }
-  const materialImageContext = await reader.loadMaterialImageContext?.(project).catch(() => undefined)
-  const dispatch = { route, stepKey, templateContext, materialImageContext }
-  const { sessionId, projectPath } = project
-  await dispatchStandardGenerationStep({ sessions, sessionId, projectPath, dispatch }).catch(
-    failing("MODEL_NETWORK_ERROR"),
-  )
-  const { generatedArtifacts = [] } = await reader.loadGenerationPlan(project.id)
-  const artifact = generatedArtifacts.find((each) => each.pageKey === pageKey)
-  if (!artifact) throw new VanteloWorkflowExecutionError("ARTIFACT_DIGEST_MISMATCH")
-  return { outputDigest: artifact.outputDigest }
+  return { outputDigest: await drawOutlinePage(sessions, reader, project, step) }
 }
