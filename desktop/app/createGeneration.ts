@@ -11,6 +11,7 @@ import { createWorkflowExecutions, type StepResumer } from "../lifecycle/generat
 import { pageOwner } from "../lifecycle/project/pageOwner.ts"
 import { QUICK_GENERATION_TOOLS } from "../lifecycle/tools/presentationTools.ts"
 import { cancelRun } from "../lifecycle/workflow/cancelRun.ts"
+import { ProjectWork } from "../lifecycle/workflow/ProjectWork.ts"
 import { SqliteWorkflowPersistence } from "../lifecycle/workflow/SqliteWorkflowPersistence.ts"
 import { VanteloWorkflowWorker } from "../lifecycle/workflow/VanteloWorkflowWorker.ts"
 import type { WorkflowLifecycleEvent } from "../shell/telemetry/workflowTelemetry.ts"
@@ -36,12 +37,11 @@ export interface GenerationOptions {
 /** Joins all that has the agent make decks: its sessions, the runs and who drives them. */
 export const createGeneration = (database: ProductDatabase, options: GenerationOptions) => {
   const { onWorkflowEvent, onWorkflowLifecycle } = options
-  let prompts = 0
+  const work = new ProjectWork()
   const sessions = createAgentSessionPort({
     resolveServer: async () => ({ ...(await options.resolveAgentServer()), model: options.currentModel() }),
     observer: options.agentThinking,
     onObserverError: (operation, error) => onWorkflowEvent({ type: "agent-thinking-observer-error", operation, error }),
-    onPromptActivity: (count) => void (prompts = count),
   })
 
   const recovery = new LocalProjectRecoveryPersistence(database)
@@ -84,6 +84,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
     generatedPages: (projectId) => pages.pageNumbers(projectId),
     pageOwner: ownerOf,
     workflowRuns,
+    work,
     id: randomUUID,
     schedule: repeat,
     onCancelRequested: () => worker.reconcileOnce(),
@@ -96,13 +97,14 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
 
   return {
     quick,
+    work,
     worker,
     recovery,
     sessions,
     workflows,
     owner,
     hasFinishedSlides: async (project: ProjectSnapshot) => (await ownerOf(project)) !== "agent",
-    hasActiveAgentPrompts: () => prompts > 0 || quick.hasLiveGenerations(),
+    hasActiveAgentPrompts: () => work.isAgentAtWork(),
     /** Never fails: whatever is still held lapses by itself. */
     async releaseAbandoned(): Promise<void> {
       await workflowRuns
@@ -112,6 +114,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
     /** Ends whatever the agent does for a project, and will do later. Never fails. */
     async stopWork(project: ProjectSnapshot): Promise<void> {
       const report = (error: unknown) => onWorkflowEvent({ type: "project.stop-failed", projectId: project.id, error })
+      await work.stopAgent(project.id)
       await stopGeneration(project).catch(report)
       // What is left has failed, or works on an edit.
       const left = await workflows.loadActiveRun(project.id).catch(report)

@@ -7,9 +7,12 @@ import * as z from "zod"
 import { samePath } from "../../files/paths.ts"
 import type { TurnLimits } from "../tools/agentTurns.ts"
 import { VANTELO_SESSION_PERMISSIONS } from "../tools/sessionPermissions.ts"
+import { stopSignal } from "../workflow/ProjectWork.ts"
 import { createSessionCompletionDeadline } from "./createSessionCompletionDeadline.ts"
 import { mapTessaretEvents } from "./mapTessaretEvents.ts"
 import { ModelPatience, untilImpatient } from "./ModelPatience.ts"
+import { isUnheard } from "./onceHeard.ts"
+import { soon } from "./soon.ts"
 import { waitForSessionCompletion } from "./waitForSessionCompletion.ts"
 
 /** Both or neither of two fields. */
@@ -86,6 +89,8 @@ export interface SessionActivity {
 
 const PROJECT_KEY = "vantelo.projectId"
 
+const unlimited: TurnLimits = { failingModel: Infinity, silence: Infinity }
+
 /** How long the engine may take to say what it does, in milliseconds. */
 const STATUS_PATIENCE = 10_000
 
@@ -140,6 +145,7 @@ export class TessaretSessionAdapter {
 
   async prompt(sessionId: string, projectPath: string, text: string, options: PromptOptions = {}): Promise<void> {
     requireBoundedTurn(options)
+    const stopped = stopSignal()
     const directory = await requireProjectPath(projectPath)
     const { allowedTools, toolChoice, variant } = options
     const { model } = this.#config
@@ -152,17 +158,28 @@ export class TessaretSessionAdapter {
       parts: [{ type: "text" as const, text: nonEmptyString.parse(text) }],
     }
     const submit = async () => {
+      stopped?.throwIfAborted()
       await this.#client(directory).session.promptAsync(request, { throwOnError: true })
     }
-    if (!options.awaitCompletion) return submit()
-    await this.#complete(request.sessionID, directory, submit, options)
+    if (options.awaitCompletion) return this.#complete(request.sessionID, directory, submit, options)
+    await submit()
+    if (!stopped?.aborted) return
+    // It was on its way when its user stopped it.
+    await soon(this.abort(request.sessionID, directory), false)
+    stopped.throwIfAborted()
   }
 
-  /** Whether the engine had something to stop. */
+  /** Whether the engine had something to stop. One that is gone has nothing. */
   async abort(sessionId: string, projectPath: string): Promise<boolean> {
     const client = this.#client(await requireProjectPath(projectPath))
-    const { data } = await client.session.abort({ sessionID: nonEmptyString.parse(sessionId) }, { throwOnError: true })
-    return z.boolean().parse(data)
+    try {
+      const sessionID = nonEmptyString.parse(sessionId)
+      const { data } = await client.session.abort({ sessionID }, { throwOnError: true })
+      return z.boolean().parse(data)
+    } catch (failure) {
+      if (isUnheard(failure)) return false
+      throw failure
+    }
   }
 
   /** What the engine does with the session at this moment. */
@@ -218,11 +235,13 @@ export class TessaretSessionAdapter {
     sessionId: string,
     directory: string,
     submit: () => Promise<void>,
-    { idleTimeoutMs, hardTimeoutMs, timeoutMs, maxToolFailures, terminalTool, limits, onEvent }: PromptOptions,
+    options: PromptOptions,
   ): Promise<void> {
+    const { idleTimeoutMs, hardTimeoutMs, timeoutMs, maxToolFailures, terminalTool, limits, onEvent } = options
+    const stopped = stopSignal()
     const subscription = await this.events(directory)
     const deadline = createSessionCompletionDeadline({ idleTimeoutMs, hardTimeoutMs: hardTimeoutMs ?? timeoutMs })
-    const patience = limits && new ModelPatience(limits)
+    const patience = new ModelPatience(limits ?? unlimited)
     const over = new AbortController()
     const look = () => this.activityOf(sessionId, directory)
     const completion = waitForSessionCompletion(subscription.events, {
@@ -231,19 +250,21 @@ export class TessaretSessionAdapter {
       terminalTool,
       onEvent: async (event) => {
         deadline.activity()
-        patience?.heard(event)
+        patience.heard(event)
         await onEvent?.(event)
       },
     })
-    const limit = patience ? untilImpatient(patience, look, over.signal) : deadline.failure
-    for (const ending of [completion, limit]) ending.catch(() => {})
+    const waiting = untilImpatient(patience, look, AbortSignal.any([over.signal, ...(stopped ? [stopped] : [])]))
+    const submitted = submit()
+    for (const ending of [completion, waiting, submitted]) ending.catch(() => {})
     try {
-      await Promise.race([Promise.all([submit(), completion]), deadline.failure, limit])
+      await Promise.race([Promise.all([submitted, completion]), deadline.failure, waiting])
     } catch (failure) {
       subscription.close()
-      // The engine must not go on with a turn that nobody waits for.
-      await this.abort(sessionId, directory).catch(() => {})
-      throw failure
+      // The engine must not go on with a turn that nobody waits for, nor begin it after this.
+      const withdrawn = submitted.catch(() => {}).then(() => this.abort(sessionId, directory))
+      await soon(withdrawn, false).catch(() => {})
+      throw stopped?.aborted ? stopped.reason : failure
     } finally {
       over.abort()
       deadline.dispose()

@@ -1,5 +1,6 @@
 import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
 import { onceHeard } from "./onceHeard.ts"
+import { soon } from "./soon.ts"
 import { type AgentEventSubscription, type ModelReference, TessaretSessionAdapter } from "./TessaretSessionAdapter.ts"
 
 export interface EngineConnection {
@@ -84,7 +85,8 @@ export const createAgentSessionPort = ({
       }
     },
     abort: async (sessionId, projectPath) => {
-      const wasAborted = await (await adapter()).abort(sessionId, projectPath)
+      const aborted = adapter().then((engine) => engine.abort(sessionId, projectPath))
+      const wasAborted = await soon(aborted, false)
       if (wasAborted) tell("session-released", ({ onSessionReleased }) => onSessionReleased(sessionId))
       return wasAborted
     },

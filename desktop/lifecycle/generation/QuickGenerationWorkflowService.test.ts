@@ -4,6 +4,7 @@ import type { ProjectSnapshot, ProjectStatus } from "@vantelo/contracts/project"
 import { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
 import { saveProject } from "../../storage/SqliteProjectRepository.ts"
 import { openGeneratedDeck } from "../testing/openGeneratedDeck.ts"
+import { ProjectWork } from "../workflow/ProjectWork.ts"
 import { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
 import { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
 import { QuickGenerationWorkflowService } from "./QuickGenerationWorkflowService.ts"
@@ -43,6 +44,7 @@ const open = async (quickGeneration = async () => true) => {
     pageOwner: async () => (isPolished ? "user" : "agent"),
     workflowRuns,
     id: randomUUID,
+    work: new ProjectWork(),
     schedule: () => ({ cancel: () => {} }),
     onCancelRequested: async () => {
       const active = await persistence.loadActiveRun(deck.id)

@@ -5,6 +5,7 @@ import { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecov
 import { findProject } from "../../storage/SqliteProjectRepository.ts"
 import { outlineOf } from "../../storage/testing/exampleRecords.ts"
 import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
+import { ProjectWork } from "../workflow/ProjectWork.ts"
 import { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
 import { VanteloWorkflowWorker } from "../workflow/VanteloWorkflowWorker.ts"
 import { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
@@ -74,6 +75,7 @@ const open = async (generated: readonly number[]) => {
     pageOwner: async () => "agent",
     workflowRuns: new GenerationWorkflowRunAdapter({ persistence, owner: "me", id: randomUUID }),
     id: randomUUID,
+    work: new ProjectWork(),
     schedule: () => ({ cancel: () => {} }),
   })
   const start = () => service.startStandard({ projectId: id, projectRevision: project().statusRevision })
