@@ -15,7 +15,7 @@ import { createDazUrezidAdapter, resolveDazUrezidSkillRoot } from "./createDazUr
 
 interface Surroundings extends Pick<
   CalibrationDependencies,
-  "projects" | "exports" | "sessions" | "workflows" | "workflowOwner" | "onError"
+  "projects" | "exports" | "sessions" | "workflows" | "work" | "workflowOwner" | "onError"
 > {
   readonly runtime: PresentationRuntime | undefined
 }

@@ -57,6 +57,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
       recovery,
       sessions,
       workflows,
+      work,
       quality,
       standardGeneration,
       calibration: options.resumeCalibration,
@@ -92,7 +93,8 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
 
   const stopGeneration = async (project: ProjectSnapshot) => {
     if (project.workflowType !== "quick-generate" && project.workflowType !== "generate-pptx") return
-    if (isActive(await workflowRuns.load(project))) await quick.stop(project.id)
+    const isStarting = work.isUnderWay(project.id, "starting")
+    if (isStarting || isActive(await workflowRuns.load(project))) await quick.stop(project.id)
   }
 
   return {
@@ -114,11 +116,10 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
     /** Ends whatever the agent does for a project, and will do later. Never fails. */
     async stopWork(project: ProjectSnapshot): Promise<void> {
       const report = (error: unknown) => onWorkflowEvent({ type: "project.stop-failed", projectId: project.id, error })
-      await work.stopAgent(project.id)
       await stopGeneration(project).catch(report)
       // What is left has failed, or works on an edit.
       const left = await workflows.loadActiveRun(project.id).catch(report)
-      if (left) await cancelRun({ workflows, sessions, onError: report }, left, project).catch(report)
+      if (left) await cancelRun({ workflows, sessions, work, onError: report }, left, project).catch(report)
     },
   }
 }

@@ -66,6 +66,7 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     exports: history,
     sessions: generation.sessions,
     workflows: generation.workflows,
+    work: generation.work,
     workflowOwner: generation.owner,
     runtime: presentationRuntime,
     onError: (error) => onWorkflowEvent({ type: "calibration.proposal-failed", error }),

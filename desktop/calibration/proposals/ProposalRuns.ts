@@ -7,6 +7,7 @@ import type { AgentSessionPort } from "../../lifecycle/agent/createAgentSessionP
 import { withSession } from "../../lifecycle/agent/ensureSession.ts"
 import { agentTurns } from "../../lifecycle/tools/agentTurns.ts"
 import { cancelRun } from "../../lifecycle/workflow/cancelRun.ts"
+import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import type { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
 import { WorkflowCoordinator } from "../../lifecycle/workflow/WorkflowCoordinator.ts"
 import type { WorkflowExecutionResult } from "../../lifecycle/workflow/WorkflowExecution.ts"
@@ -23,6 +24,7 @@ interface Options {
   readonly proposals: SqliteCalibrationProposalPersistence
   readonly workflows: SqliteWorkflowPersistence
   readonly sessions: AgentSessionPort
+  readonly work: ProjectWork
   readonly recovery: Pick<LocalProjectRecoveryPersistence, "saveState">
   readonly id: () => string
   /** Names this run of the application, as the workflow worker does. */
@@ -144,7 +146,8 @@ export class ProposalRuns {
     }))
     const run = { id: runId, projectId: project.id, routeId, routeVersion: 1, createdAt: this.#now(), steps: rows }
     await this.#coordinator.createRun(run)
-    setImmediate(() => void this.#execute(runId, steps))
+    const execute = () => this.#execute(runId, steps)
+    setImmediate(() => void this.#options.work.during(project.id, "editing", execute))
     const state = await this.#options.workflows.loadLatestRun(project.id)
     if (!state) throw new Error("Calibration Workflow was not persisted")
     return this.#coordinator.snapshot(state)

@@ -49,6 +49,7 @@ const open = async (generated: readonly number[]) => {
       else checks.push(randomUUID())
     },
   }
+  const work = new ProjectWork()
   const persistence = new SqliteWorkflowPersistence(database)
   const recovery = new LocalProjectRecoveryPersistence(database)
   const warnings: object[] = []
@@ -61,6 +62,7 @@ const open = async (generated: readonly number[]) => {
         recovery,
         sessions,
         workflows: persistence,
+        work,
         standardGeneration: reader,
         quality: { load: async () => ({ project: project(), issues: [], run: { id: checks.at(-1) } }) as never },
       }),
@@ -75,8 +77,9 @@ const open = async (generated: readonly number[]) => {
     pageOwner: async () => "agent",
     workflowRuns: new GenerationWorkflowRunAdapter({ persistence, owner: "me", id: randomUUID }),
     id: randomUUID,
-    work: new ProjectWork(),
+    work,
     schedule: () => ({ cancel: () => {} }),
+    onCancelRequested: () => worker.reconcileOnce(),
   })
   const start = () => service.startStandard({ projectId: id, projectRevision: project().statusRevision })
   const status = async () => (await service.load(id)).workflow?.status
@@ -159,4 +162,21 @@ it("a check that can't be left to the worker, since the disk is full, doesn't lo
   vi.spyOn(test.sessions, "prompt").mockImplementationOnce(async () => void claim.mockRejectedValueOnce(full))
   await expect(test.start()).rejects.toThrow(full)
   expect(await test.status()).toBe("RETRYABLE_FAILED")
+})
+
+it("a page that is about to be asked for isn't drawn any more once its user has stopped the deck", async () => {
+  using test = await open([1, 2, 3])
+  await test.worker.start()
+  await test.start()
+  const subscription = await test.sessions.events()
+  const { promise: answer, resolve } = Promise.withResolvers<typeof subscription>()
+  const isAsked = vi.spyOn(test.sessions, "events").mockReturnValueOnce(answer)
+  const working = test.worker.reconcileOnce()
+  await vi.waitFor(() => expect(isAsked).toHaveBeenCalled())
+  expect(await test.service.stop(test.id)).toMatchObject({ projectStatus: "PAUSED" })
+  resolve(subscription)
+  await working
+  await test.worker.close()
+  expect(test.asked).toEqual(["4"])
+  expect(await test.status()).toBe("CANCELLED")
 })

@@ -5,6 +5,7 @@ import type { SqliteQualityCenterPersistence } from "../../storage/quality/Sqlit
 import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
 import { type BoundProject, hasSession, withSession } from "../agent/ensureSession.ts"
 import { agentTurns } from "../tools/agentTurns.ts"
+import { type ProjectWork, WorkStopped } from "../workflow/ProjectWork.ts"
 import type { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
 import { VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
 import type {
@@ -30,6 +31,7 @@ export interface WorkflowExecutionsOptions {
   readonly sessions: AgentSessionPort
   readonly workflows: SqliteWorkflowPersistence
   readonly quality: Pick<SqliteQualityCenterPersistence, "load">
+  readonly work: ProjectWork
   readonly standardGeneration?: StandardGenerationReader
   readonly beautifyPage?: StepResumer
   readonly calibration?: StepResumer
@@ -44,9 +46,15 @@ const failing = (code: string) => (cause: unknown) => {
 
 /** How the workflow worker does the steps that nobody else is doing any more. */
 export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): WorkflowExecutionPort => {
-  const { recovery, sessions, workflows } = options
+  const { recovery, sessions, workflows, work } = options
   const now = options.now ?? (() => new Date().toISOString())
   const open = new Set<WorkflowExecution>()
+
+  /** Its user may have stopped it while all was being prepared. */
+  const requireWanted = async ({ id, projectId }: WorkflowRunRecord) => {
+    const active = await workflows.loadActiveRun(projectId)
+    if (active?.run.id !== id || active.run.cancelRequestedAt) throw new WorkStopped()
+  }
 
   const resume: WorkflowExecutionPort["resume"] = async ({ runId, stepKey, recreateSession }) => {
     const state = (await workflows.reconcile(now())).find(({ run }) => run.id === runId)
@@ -62,11 +70,15 @@ export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): Wo
       const activity = await sessions.activityOf(...session)
       return activity.isWorking && activity.modelFailure === undefined
     }
-    if (calibrationRoutes.has(state.run.routeId) && options.calibration) {
-      return { close: () => {}, isWorking, completion: options.calibration(state.run, step, project) }
+    const { calibration } = options
+    if (calibrationRoutes.has(state.run.routeId) && calibration) {
+      const edit = () => requireWanted(state.run).then(() => calibration(state.run, step, project))
+      return { close: () => {}, isWorking, completion: work.during(project.id, "editing", edit) }
     }
     const subscription = await sessions.events(project.projectPath)
-    const completion = completionOf(state.run, step, project, options)
+    const execute = executionOf(state.run, step, project, options)
+    const draw = execute && (() => requireWanted(state.run).then(execute))
+    const completion = draw && work.during(project.id, "drawing", draw)
     const execution: WorkflowExecution = {
       close: () => {
         subscription.close()
@@ -110,19 +122,21 @@ const watchOnly = ({ id }: ProjectSnapshot, { recovery, sessions }: WorkflowExec
 })
 
 /** Nothing for steps that can't be taken up again. */
-const completionOf = (
+const executionOf = (
   run: WorkflowRunRecord,
   step: WorkflowStepRecord,
   project: BoundProject,
   options: WorkflowExecutionsOptions,
-): Promise<WorkflowExecutionResult> | undefined => {
+): (() => Promise<WorkflowExecutionResult>) | undefined => {
   const isPage = step.stepKey.startsWith(PAGE_STEP_PREFIX)
   if (run.routeId !== "standard-generation" && run.routeId !== "beautify-generation") return undefined
-  if (step.stepKey === "quality-check") return checkQuality(project, options)
+  if (step.stepKey === "quality-check") return () => checkQuality(project, options)
   if (!isPage) return undefined
-  if (run.routeId === "standard-generation") return generatePage(step, project, options)
-  if (!options.beautifyPage) return Promise.reject(new Error("Beautify generation reader is unavailable"))
-  return options.beautifyPage(run, step, project)
+  if (run.routeId === "standard-generation") return () => generatePage(step, project, options)
+  return async () => {
+    if (!options.beautifyPage) throw new Error("Beautify generation reader is unavailable")
+    return options.beautifyPage(run, step, project)
+  }
 }
 
 /** Has the agent check the deck, which must leave a new check behind. */

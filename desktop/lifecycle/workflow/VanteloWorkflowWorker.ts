@@ -1,5 +1,6 @@
 import type { WorkflowRunWithSteps, WorkflowStepRecord } from "@vantelo/contracts/workflowRun"
 import { cancelWorkflowSubscription, WORKFLOW_CANCEL_TIMEOUT_MS } from "./cancelWorkflowSubscription.ts"
+import { WorkStopped } from "./ProjectWork.ts"
 import type { SqliteWorkflowPersistence } from "./SqliteWorkflowPersistence.ts"
 import { VanteloWorkflowExecutionError } from "./VanteloWorkflowExecutionError.ts"
 import { WorkflowCoordinator } from "./WorkflowCoordinator.ts"
@@ -207,7 +208,8 @@ export class VanteloWorkflowWorker {
   async #fail(execution: LiveExecution, error: unknown): Promise<void> {
     if (!this.#isLive(execution)) return
     this.#forget(execution)
-    await this.#recordFailure(execution.run, execution.step, error)
+    // Whoever stopped it has asked for its cancellation too.
+    if (!(error instanceof WorkStopped)) await this.#recordFailure(execution.run, execution.step, error)
     execution.handle.close()
   }
 

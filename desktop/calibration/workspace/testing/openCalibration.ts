@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto"
 import { ExportHistoryService } from "../../../lifecycle/export/ExportHistoryService.ts"
 import { QualityCenterService } from "../../../lifecycle/quality/QualityCenterService.ts"
+import { ProjectWork } from "../../../lifecycle/workflow/ProjectWork.ts"
 import { SqliteWorkflowPersistence } from "../../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
 import { SqliteExportHistoryPersistence } from "../../../storage/exports/SqliteExportHistoryPersistence.ts"
 import type { ProductDatabase } from "../../../storage/ProductDatabase.ts"
@@ -21,6 +22,7 @@ export const openCalibration = (database: ProductDatabase, parts: Partial<Calibr
     exports: new ExportHistoryService(new SqliteExportHistoryPersistence(database)),
     focus: { read: (id) => focus.get(id), write: (id, next) => void focus.set(id, next) },
     workflows: new SqliteWorkflowPersistence(database),
+    work: new ProjectWork(),
     workflowOwner: "test",
     ...parts,
   })
