@@ -8,6 +8,7 @@ import type {
   StagedExport,
 } from "../../lifecycle/export/QuickGenerationExportService.ts"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
+import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import { requirePart } from "../workspaces/requirePart.ts"
 import { exportFileName } from "./exportFileName.ts"
 import type { BeautifyValidation, CalibrationExport } from "./ExportServices.ts"
@@ -19,6 +20,7 @@ import {
 } from "./VanteloExportDelivery.ts"
 
 export interface ExportParts {
+  readonly work: ProjectWork
   readonly history: Pick<ExportHistoryService, "load" | "getVersion">
   readonly delivery: VanteloExportDelivery
   /** Missing without the presentation runtime. */
@@ -47,7 +49,6 @@ const unavailable = "DAZ Urezid export runtime is unavailable"
 export class ProjectExports {
   readonly #projects: ProjectFinder
   readonly #parts: ExportParts
-  readonly #underWay = new Set<string>()
 
   constructor(projects: ProjectFinder, parts: ExportParts) {
     this.#projects = projects
@@ -76,11 +77,6 @@ export class ProjectExports {
     return exportFileName(project.name, 1 + Math.max(0, ...versions.map(({ version }) => version)))
   }
 
-  /** Whether this application is making a version of the project's deck. */
-  isExporting(projectId: string): boolean {
-    return this.#underWay.has(projectId)
-  }
-
   /** Makes a version, and delivers it: both, or neither. */
   async exportPresentation(request: DeliveryRequest): Promise<void> {
     const project = await this.#requireRevision(request)
@@ -93,15 +89,13 @@ export class ProjectExports {
       await this.#validate(version, request)
       delivery = await this.#deliver(version, request)
     }
-    this.#underWay.add(project.id)
-    try {
+    const make = async () => {
       const made = await service.run({ project, sessionId, calibrationSnapshot, signal, beforeCommit })
       if (!delivery) await this.#deliverAgain(project, made, request)
-    } catch (failure) {
-      takeBackExportDelivery(delivery, failure)
-    } finally {
-      this.#underWay.delete(project.id)
     }
+    await this.#parts.work
+      .during(project.id, "exporting", make)
+      .catch((failure: unknown) => takeBackExportDelivery(delivery, failure))
     if (delivery) commitExportDelivery(delivery)
   }
 

@@ -6,6 +6,7 @@ import { expect, it, vi } from "vitest"
 import type { HostWindow } from "../../host/Host.ts"
 import type { ExportRequest } from "../../lifecycle/export/QuickGenerationExportService.ts"
 import { ExportHistoryService } from "../../lifecycle/export/ExportHistoryService.ts"
+import { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import { SqliteExportHistoryPersistence } from "../../storage/exports/SqliteExportHistoryPersistence.ts"
 import { SqliteProjectRepository } from "../../storage/SqliteProjectRepository.ts"
 import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
@@ -47,6 +48,7 @@ const open = async (workflowType: ProjectSnapshot["workflowType"] = "quick-gener
   })
   const validation = Promise.withResolvers<void>()
   const exports = new ProjectExports(new SqliteProjectRepository(storage.database), {
+    work: new ProjectWork(),
     history: new ExportHistoryService(new SqliteExportHistoryPersistence(storage.database)),
     delivery: new VanteloExportDelivery({ openPath: async () => "", reveal: async () => {} }),
     service: { run },

@@ -4,6 +4,7 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { WorkflowRunRecord, WorkflowSnapshot, WorkflowStepRecord } from "@vantelo/contracts/workflowRun"
 import type { WorkflowExecutionResult } from "../../lifecycle/workflow/WorkflowExecution.ts"
 import type { ProposalRuns } from "../proposals/ProposalRuns.ts"
+import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import { inTurn } from "../../lifecycle/project/inTurn.ts"
 import type { CalibrationExportSnapshot } from "../../storage/exports/calibrationLinks.ts"
 import type { DeliveryCalibrationService } from "./DeliveryCalibrationService.ts"
@@ -14,12 +15,12 @@ import type { DeliveryCalibrationService } from "./DeliveryCalibrationService.ts
  */
 export class VanteloCalibrationWorkspaceService {
   readonly #model: DeliveryCalibrationService
-  readonly #checking = new Set<string>()
-
+  readonly #work: ProjectWork
   readonly #runs: ProposalRuns | undefined
 
-  constructor(model: DeliveryCalibrationService, runs?: ProposalRuns) {
+  constructor(model: DeliveryCalibrationService, work: ProjectWork, runs?: ProposalRuns) {
     this.#model = model
+    this.#work = work
     this.#runs = runs
   }
 
@@ -44,19 +45,8 @@ export class VanteloCalibrationWorkspaceService {
   }
 
   startCalibrationTask(task: CalibrationTask): Promise<WorkflowSnapshot> {
-    return inTurn(task.projectId, async () => {
-      this.#checking.add(task.projectId)
-      try {
-        return await this.#model.start(task)
-      } finally {
-        this.#checking.delete(task.projectId)
-      }
-    })
-  }
-
-  /** Whether the project's deck is being checked at the moment. */
-  isChecking(projectId: string): boolean {
-    return this.#checking.has(projectId)
+    const start = () => this.#model.start(task)
+    return inTurn(task.projectId, () => this.#work.during(task.projectId, "checking", start))
   }
 
   prepareCalibrationExport(projectId: string, calibrationVersionId: string): Promise<CalibrationExportSnapshot> {

@@ -162,5 +162,5 @@ export const createVanteloCalibrationWorkspace = (dependencies: CalibrationDepen
         void (await deck.shrink(proposalId, projectId, pageIds)),
     },
   }
-  return new VanteloCalibrationWorkspaceService(new DeliveryCalibrationService(source, tasks), runs)
+  return new VanteloCalibrationWorkspaceService(new DeliveryCalibrationService(source, tasks), work, runs)
 }
