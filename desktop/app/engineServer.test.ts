@@ -1,9 +1,15 @@
 import { expect, it } from "vitest"
 import { application } from "../shell/application.ts"
 import { freePort } from "../shell/system/freePort.ts"
+import { checkHealth } from "../shell/sidecar/checkHealth.ts"
 import { occupy, testSidecars } from "../shell/sidecar/testing/testSidecars.ts"
 import { testApplication } from "../shell/testing/testApplication.ts"
-import { createEngine } from "./engineServer.ts"
+import { createEngine, type Engine } from "./engineServer.ts"
+
+const connected = async (engine: Engine) => {
+  const { url, password } = await engine.connection()
+  return [url, password ?? ""] as const
+}
 
 it("an engine whose port somebody has taken meanwhile listens on another one", async () => {
   using _application = testApplication()
@@ -22,7 +28,10 @@ it("an engine whose port somebody has taken meanwhile listens on another one", a
   const other = `http://127.0.0.1:${ports[1]}`
   await engine.start()
   expect(await engine.connection()).toMatchObject({ url: other })
-  expect(await engine.restart()).toMatchObject({ url: other })
+  const restarted = engine.restart()
+  // Whoever begins something in this moment waits for the engine with its new settings.
+  expect(await checkHealth(...(await connected(engine)))).toBe(true)
+  expect(await restarted).toMatchObject({ url: other })
   expect(failures).toEqual([])
   await engine.end()
 })

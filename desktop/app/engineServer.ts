@@ -3,6 +3,7 @@ import { setTimeout as pause } from "node:timers/promises"
 import type { ServerReadyData } from "@vantelo/contracts/sidecarConnection"
 import { application } from "../shell/application.ts"
 import { type Logger, write } from "../shell/logs/runLog.ts"
+import { checkHealth } from "../shell/sidecar/checkHealth.ts"
 import { ENGINE_USERNAME } from "../shell/sidecar/basicAuthorization.ts"
 import {
   createLocalSidecarSupervisor,
@@ -63,7 +64,8 @@ export const createEngine = ({ logger, freePort, environment, onEvent, onStarted
 
   const launch = () => {
     if (!isWanted) throw new Error("The application is quitting")
-    running = createLocalSidecarSupervisor({ spawn, logger, onEvent })
+    const isAnswering = () => checkHealth(server().url, password)
+    running = createLocalSidecarSupervisor({ spawn, isAnswering, logger, onEvent })
     return running.start()
   }
 
@@ -105,30 +107,36 @@ export const createEngine = ({ logger, freePort, environment, onEvent, onStarted
     }
   }
 
+  const startAnew = async () => {
+    // Whoever waits for the first start would hear that it has failed.
+    await started.promise
+    logger.log("restarting local sidecar to apply the model configuration")
+    await stop()
+    let failure: unknown
+    for (const delay of restartDelays) {
+      await pause(delay)
+      const health = await launch()
+      try {
+        await healthy(health)
+        onStarted()
+        return server()
+      } catch (error) {
+        failure = error
+        await stop()
+      }
+    }
+    throw failure
+  }
+
   return {
     connection: () => connection,
     stop,
     start,
-    async restart() {
-      // Whoever waits for the first start would hear that it has failed.
-      await started.promise
-      logger.log("restarting local sidecar to apply the model configuration")
-      await stop()
-      let failure: unknown
-      for (const delay of restartDelays) {
-        await pause(delay)
-        const health = await launch()
-        try {
-          await healthy(health)
-          connection = Promise.resolve(server())
-          onStarted()
-          return await connection
-        } catch (error) {
-          failure = error
-          await stop()
-        }
-      }
-      throw failure
+    restart() {
+      // Whoever asks meanwhile waits for it.
+      connection = startAnew()
+      connection.catch(() => {})
+      return connection
     },
     end() {
       isWanted = false

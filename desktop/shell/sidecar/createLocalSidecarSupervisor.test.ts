@@ -1,5 +1,5 @@
 import type { Server } from "node:net"
-import { setImmediate as nextTurn } from "node:timers/promises"
+import { setImmediate as nextTurn, setTimeout as pause } from "node:timers/promises"
 import { expect, it } from "vitest"
 import { checkHealth } from "./checkHealth.ts"
 import { createLocalSidecarSupervisor, type SupervisorOptions } from "./createLocalSidecarSupervisor.ts"
@@ -33,6 +33,26 @@ it("a killed engine comes back on the same port, after each death", engineTest, 
     await expect.poll(() => story, patience).toEqual(Array(deaths).fill(["exited", 0, "recovered 1"]).flat())
     await expect.poll(() => checkHealth(sidecars.url, sidecars.password), patience).toBe(true)
   }
+  await supervisor.stop()
+  expect(sidecars.running()).toBe(0)
+})
+
+it("an engine that hangs is replaced", engineTest, async () => {
+  await using sidecars = await testSidecars()
+  const isAnswering = () => Promise.race([checkHealth(sidecars.url, sidecars.password), pause(500, false)])
+  const { story, supervisor } = supervise({
+    spawn: (onExit, signal) => sidecars.spawn({ onExit, signal, stopTimeout: 3_000 }),
+    isAnswering,
+    healthIntervalMs: 100,
+  })
+  await (
+    await supervisor.start()
+  ).wait
+  await pause(1_000)
+  expect(story).toEqual([])
+  sidecars.freeze()
+  await expect.poll(() => story, patience).toEqual(["exited", 0, "recovered 1"])
+  await expect.poll(isAnswering, patience).toBe(true)
   await supervisor.stop()
   expect(sidecars.running()).toBe(0)
 })

@@ -8,6 +8,10 @@ export interface SupervisorOptions {
    * signal says that the supervisor was stopped.
    */
   readonly spawn: (onExit: (code: number | undefined) => void, signal: AbortSignal) => Promise<SidecarInstance>
+  /** Whether the engine answers at the moment. Without it nobody notices one that hangs. */
+  readonly isAnswering?: (() => Promise<boolean>) | undefined
+  /** Between two such questions. */
+  readonly healthIntervalMs?: number | undefined
   readonly logger?: Pick<Logger, "log" | "error"> | undefined
   readonly onEvent?: ((event: SupervisorEvent) => void) | undefined
   /** One attempt to start the engine again for each, after that many milliseconds. */
@@ -26,9 +30,14 @@ export interface LocalSidecarSupervisor {
   stop(): Promise<void>
 }
 
-/** Keeps one engine running: when its process ends by itself, a new one is started. */
+/** So often in a row an engine may leave a question unanswered. */
+const MOST_SILENCES = 3
+
+/** Keeps one engine running: when its process ends by itself, or hangs, a new one is started. */
 export const createLocalSidecarSupervisor = ({
   spawn,
+  isAnswering,
+  healthIntervalMs = 10_000,
   logger,
   onEvent,
   retryDelaysMs = [0, 1_000, 5_000],
@@ -50,7 +59,21 @@ export const createLocalSidecarSupervisor = ({
       throw signal.reason
     }
     active = listener = instance.listener
+    if (isAnswering) replaceOnceSilent(instance, isAnswering).catch(() => undefined)
     return instance
+  }
+
+  /** Its end is unexpected, like any other that nobody has asked for. */
+  const replaceOnceSilent = async ({ listener, health }: SidecarInstance, isAnswering: () => Promise<boolean>) => {
+    await health.wait
+    for (let silences = 0; silences < MOST_SILENCES;) {
+      await pause(healthIntervalMs, undefined, { ref: false, signal })
+      if (listener !== active) return
+      silences = (await isAnswering()) ? 0 : silences + 1
+    }
+    if (listener !== active) return
+    logger?.error("local sidecar does not answer any more")
+    await listener.stop()
   }
 
   const recoverFrom = (code: number | undefined) => {
