@@ -3,7 +3,7 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { ServerReadyData } from "@vantelo/contracts/sidecarConnection"
 import { type AgentSessionObserver, createAgentSessionPort } from "../lifecycle/agent/createAgentSessionPort.ts"
 import type { ModelReference } from "../lifecycle/agent/TessaretSessionAdapter.ts"
-import { onceHeard } from "../lifecycle/agent/onceHeard.ts"
+import { onceAnswered } from "../lifecycle/agent/onceHeard.ts"
 import { GenerationWorkflowRunAdapter } from "../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
 import { isActive } from "../lifecycle/generation/generationViews.ts"
 import { QuickGenerationWorkflowService } from "../lifecycle/generation/QuickGenerationWorkflowService.ts"
@@ -79,7 +79,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
     persistence: recovery,
     sessions,
     runtime: {
-      quickGeneration: (projectPath) => onceHeard(() => sessions.hasTools(projectPath, QUICK_GENERATION_TOOLS)),
+      quickGeneration: (projectPath) => onceAnswered(() => sessions.hasTools(projectPath, QUICK_GENERATION_TOOLS)),
     },
     standardGeneration,
     generatedPages: (projectId) => pages.pageNumbers(projectId),

@@ -1,5 +1,5 @@
 import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
-import { onceHeard } from "./onceHeard.ts"
+import { onceAnswered, onceHeard } from "./onceHeard.ts"
 import { soon } from "./soon.ts"
 import { type AgentEventSubscription, type ModelReference, TessaretSessionAdapter } from "./TessaretSessionAdapter.ts"
 
@@ -71,7 +71,7 @@ export const createAgentSessionPort = ({
       return session
     },
     validate: async (input) => {
-      const isValid = await onceHeard(async () => (await adapter()).validate(input))
+      const isValid = await onceAnswered(async () => (await adapter()).validate(input))
       if (isValid) tell("session-bound", ({ onSessionBound }) => onSessionBound(input.projectId, input.sessionId))
       return isValid
     },

@@ -2,6 +2,7 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { WorkflowRunRecord, WorkflowStepRecord } from "@vantelo/contracts/workflowRun"
 import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
 import type { SqliteQualityCenterPersistence } from "../../storage/quality/SqliteQualityCenterPersistence.ts"
+import { onceAnswered } from "../agent/onceHeard.ts"
 import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
 import { type BoundProject, hasSession, withSession } from "../agent/ensureSession.ts"
 import { agentTurns } from "../tools/agentTurns.ts"
@@ -75,7 +76,7 @@ export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): Wo
       const edit = () => requireWanted(state.run).then(() => calibration(state.run, step, project))
       return { close: () => {}, isWorking, completion: work.during(project.id, "editing", edit) }
     }
-    const subscription = await sessions.events(project.projectPath)
+    const subscription = await onceAnswered(() => sessions.events(project.projectPath))
     const execute = executionOf(state.run, step, project, options)
     const draw = execute && (() => requireWanted(state.run).then(execute))
     const completion = draw && work.during(project.id, "drawing", draw)
