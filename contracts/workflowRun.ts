@@ -165,6 +165,8 @@ export const workflowFailureSchema = z.strictObject({
   code: identifierSchema,
   class: workflowFailureClassSchema,
   messageKey: identifierSchema,
+  /** What the agent has said, where that is the reason. */
+  words: trimmedText(1, 1000).optional(),
   resumeAction: workflowResumeActionSchema,
 })
 

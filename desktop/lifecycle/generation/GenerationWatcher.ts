@@ -3,6 +3,7 @@ import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { QuickGenerationActivity } from "@vantelo/contracts/quickGeneration"
 import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
+import { LastReply } from "../agent/LastReply.ts"
 import { ModelPatience } from "../agent/ModelPatience.ts"
 import type { AgentEventSubscription } from "../agent/TessaretSessionAdapter.ts"
 import { agentTurns } from "../tools/agentTurns.ts"
@@ -34,6 +35,8 @@ export interface GenerationWatcherOptions {
   readonly loadProject: (projectId: string) => Promise<ProjectSnapshot>
   /** The numbers of the pages that are saved. */
   readonly generatedPages: (projectId: string) => Promise<readonly number[]>
+  /** Tells the agent that its last reply lacked a call. */
+  readonly remind?: (() => Promise<void>) | undefined
   /** Between attempts to hear the engine again, in milliseconds. */
   readonly reconnectDelayMs?: number
 }
@@ -52,6 +55,9 @@ export const MOST_TURNS_SINCE_PAGE = 60
 /** A turn takes a moment to begin, and its end is usually told. */
 const MOST_RESTING_CHECKS = 3
 
+/** Longer than it takes to replace an engine that hangs. */
+const MOST_UNANSWERED_CHECKS = 6
+
 const stepOf: Readonly<Record<string, QuickGenerationActivity["step"]>> = {
   [VANTELO_SAVE_PAGE_TOOL]: "authoring",
   [VANTELO_RUN_QUALITY_CHECK_TOOL]: "quality",
@@ -69,6 +75,9 @@ export class GenerationWatcher {
   readonly #patience = new ModelPatience(agentTurns.quickGeneration.limits)
   /** In a row, as many as found that the session rests. */
   #restingChecks = 0
+  #unansweredChecks = 0
+  readonly #reply = new LastReply()
+  #isReminded = false
   #refusals = 0
   #isChecking = false
   #mostPages = 0
@@ -99,9 +108,10 @@ export class GenerationWatcher {
     this.#isChecking = true
     try {
       const { sessionId, projectPath } = this.#generation
-      const { isWorking, modelFailure } = await this.#options.sessions.activityOf(sessionId, projectPath)
-      await this.#checkSession(isWorking)
-      await this.#checkModel(modelFailure)
+      const activity = await this.#options.sessions.activityOf(sessionId, projectPath).catch(() => undefined)
+      if (activity) await this.#checkSession(activity.isWorking)
+      await this.#checkEngine(activity !== undefined)
+      await this.#checkModel(activity?.modelFailure)
     } catch {
       // The next check tries again.
     } finally {
@@ -115,6 +125,14 @@ export class GenerationWatcher {
     if (this.#restingChecks < MOST_RESTING_CHECKS || this.#closed) return
     this.close()
     await this.#rest().catch(() => this.#stop("SESSION_DISCONNECTED", "Agent Session was lost"))
+  }
+
+  /** One that answers nobody for minutes, and is not replaced either, makes no deck. */
+  async #checkEngine(hasAnswered: boolean): Promise<void> {
+    this.#unansweredChecks = hasAnswered ? 0 : this.#unansweredChecks + 1
+    if (this.#unansweredChecks < MOST_UNANSWERED_CHECKS || this.#closed) return
+    this.close()
+    await this.#stop("SESSION_DISCONNECTED", "The engine did not answer")
   }
 
   /** Gives up on a model that has failed for too long. */
@@ -142,8 +160,9 @@ export class GenerationWatcher {
       const next = await events.next().catch(() => undefined)
       if (!next || next.done) return this.#closed
       const event = next.value
-      const isForeign = "sessionId" in event && event.sessionId && event.sessionId !== this.#generation.sessionId
-      if (!isForeign && (await this.#handle(event))) return true
+      // What happens in the folder besides, such as the failure of another plugin, is no matter of this deck.
+      const isOwn = "sessionId" in event && event.sessionId === this.#generation.sessionId
+      if (isOwn && (await this.#handle(event))) return true
     }
   }
 
@@ -170,6 +189,7 @@ export class GenerationWatcher {
 
   async #handle(event: AgentSessionEvent): Promise<boolean> {
     this.#patience.heard(event)
+    this.#reply.heard(event)
     switch (event.type) {
       case "tool.started": {
         const step = stepOf[event.tool]
@@ -178,7 +198,7 @@ export class GenerationWatcher {
       }
       case "tool.completed":
         await this.#countTool(event.tool)
-        return false
+        return event.tool === agentTurns.quickGeneration.terminalTool && this.#finish()
       case "tool.failed":
         if (isRetryablePageFailure(event) && ++this.#refusals < MOST_REFUSALS) return false
         await this.#stop(agentToolFailureCode(event.error), "Agent Tool failed")
@@ -194,6 +214,7 @@ export class GenerationWatcher {
         await this.#stop(sessionFailureCode(event), "Agent Session failed")
         return true
       case "session.idle":
+        if (await this.#remind()) return false
         await this.#rest()
         return true
       default:
@@ -201,8 +222,29 @@ export class GenerationWatcher {
     }
   }
 
+  /** The deck is there. Its agent's last words would cost one more request, with the whole history. */
+  async #finish(): Promise<boolean> {
+    if (!(await this.#isMade())) return false
+    this.close()
+    const { sessionId, projectPath } = this.#generation
+    await this.#options.sessions.abort(sessionId, projectPath).catch(() => {})
+    return true
+  }
+
+  /** Models forget a call now and then. One that does so twice in a row means it. */
+  async #remind(): Promise<boolean> {
+    const { remind, workflowRuns } = this.#options
+    if (!remind || this.#isReminded || !this.#reply.lacksCall) return false
+    if (!isActive(await workflowRuns.reconcile(await this.#loadProject()))) return false
+    this.#isReminded = true
+    this.#reply.forget()
+    await remind()
+    return true
+  }
+
   async #countTool(tool: string): Promise<void> {
     this.#refusals = 0
+    this.#isReminded = false
     const { completedToolCalls } = await this.#activity()
     const exported = tool === VANTELO_EXPORT_PPTX_TOOL && { exported: true }
     await this.#saveProgress({ completedToolCalls: completedToolCalls + 1, ...exported })
@@ -227,6 +269,8 @@ export class GenerationWatcher {
     const project = await this.#loadProject()
     const activity = await this.#options.workflowRuns.reconcile(project)
     if (project.workflowType !== "quick-generate" || !isActive(activity)) return
+    const { words } = this.#reply
+    if (words) return this.#fail("AGENT_DECLINED", words)
     await this.#fail("SESSION_DISCONNECTED", "Agent Session ended before terminal artifacts were committed")
   }
 

@@ -32,7 +32,7 @@ import { failureCodeIn } from "./agentFailures.ts"
 import { GenerationWatcher } from "./GenerationWatcher.ts"
 import type { GenerationRouteId, GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
 import { isActive } from "./generationViews.ts"
-import { buildQuickGenerationPrompt } from "./quickGenerationPrompt.ts"
+import { buildQuickGenerationPrompt, MISSING_CALL } from "./quickGenerationPrompt.ts"
 import {
   dispatchStandardGenerationStep,
   prepareStandardGenerationTask,
@@ -243,7 +243,11 @@ export class QuickGenerationWorkflowService {
       subscription.close()
       return workflowRuns.handOver(project.id)
     }
-    const live = this.#follow(project, sessionId, subscription, totalPages)
+    const remind = async () => {
+      const { text, options } = await buildPrompt(await this.#requireProject(project.id))
+      await this.#options.sessions.prompt(sessionId, project.projectPath, `${MISSING_CALL}\n${text}`, options)
+    }
+    const live = this.#follow(project, sessionId, subscription, totalPages, dispatch ? undefined : remind)
     try {
       stopped.throwIfAborted()
       await this.#dispatch(project, sessionId, prompt)
@@ -286,13 +290,14 @@ export class QuickGenerationWorkflowService {
     sessionId: string,
     subscription: AgentEventSubscription,
     totalPages: number,
+    remind: (() => Promise<void>) | undefined,
   ): LiveExecution {
     const { workflowRuns, sessions, work, schedule } = this.#options
     const loadProject = (id: string) => this.#requireProject(id)
     const generatedPages = (id: string) => this.#pagesOf(id, totalPages)
     const generation = { projectId: project.id, projectPath: project.projectPath, sessionId }
     const watcher = new GenerationWatcher(
-      { workflowRuns, sessions, loadProject, generatedPages },
+      { workflowRuns, sessions, loadProject, generatedPages, remind },
       generation,
       subscription,
     )

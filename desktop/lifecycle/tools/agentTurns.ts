@@ -36,6 +36,7 @@ const fewFailures = { maxToolFailures: 3 } as const
 /** Each kind of turn. Whoever prompts the agent takes its row, and a session permits what the rows allow. */
 export const agentTurns = {
   quickGeneration: {
+    terminalTool: tool.VANTELO_EXPORT_PPTX_TOOL,
     allowedTools: [tool.VANTELO_SAVE_PAGE_TOOL, tool.VANTELO_RUN_QUALITY_CHECK_TOOL, tool.VANTELO_EXPORT_PPTX_TOOL],
     toolChoice: "required",
     ...atOnce,

@@ -128,7 +128,9 @@ const snapshotActions = ({ routeId, status }: WorkflowRunRecord): WorkflowSnapsh
   exportDiagnostics: status === "FAILED_FATAL" || status === "BLOCKED",
 })
 
-const failureOf = ({ failureCode: code, failureClass, resumeAction }: WorkflowStepRecord) => {
+const failureOf = ({ failureCode: code, failureClass, resumeAction, failureMessage }: WorkflowStepRecord) => {
   if (!code || !failureClass || !resumeAction) return undefined
-  return { failure: { code, class: failureClass, messageKey: `workflow.failure.${code}`, resumeAction } }
+  const words = code === "AGENT_DECLINED" && failureMessage
+  const failure = { code, class: failureClass, messageKey: `workflow.failure.${code}`, resumeAction }
+  return { failure: { ...failure, ...(words && { words }) } }
 }

@@ -8,6 +8,8 @@ export const WORKFLOW_FAILURE_MESSAGES_EN = {
     "The model service turned the request down, or no model is set up. Saved slides are not affected. Check the model, its address and its key in the settings, then retry this step.",
   "workflow.failure.SESSION_DISCONNECTED":
     "The model’s session ended before this step was finished. Saved slides are not affected. Retry this step.",
+  "workflow.failure.AGENT_DECLINED":
+    "The agent stopped and told why. Saved slides are not affected. Change the brief, or retry this step.",
   "workflow.failure.MODEL_OUTPUT_INVALID":
     "What the model wrote for this slide was cut off before it arrived, so the slide wasn’t saved. Retry this step.",
   "workflow.failure.WORKFLOW_STALLED":

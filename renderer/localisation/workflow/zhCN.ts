@@ -6,6 +6,7 @@ export const WORKFLOW_FAILURE_MESSAGES_ZH_CN = {
   "workflow.failure.MODEL_REFUSED":
     "模型服务拒绝了请求，或尚未配置模型；已保存页面不受影响。请在设置中检查模型、地址和密钥，然后重试当前步骤。",
   "workflow.failure.SESSION_DISCONNECTED": "模型会话在完成当前步骤前结束，已保存页面不受影响。请重试当前步骤。",
+  "workflow.failure.AGENT_DECLINED": "智能体已停止并说明了原因，已保存页面不受影响。请修改需求说明，或重试当前步骤。",
   "workflow.failure.MODEL_OUTPUT_INVALID": "模型生成的页面数据在提交前被截断，尚未保存当前页。请重试当前步骤。",
   "workflow.failure.WORKFLOW_STALLED":
     "当前步骤超过 3 分钟没有产生新进展，Vantelo 已停止等待；已保存页面不受影响，将有限次自动重试。",

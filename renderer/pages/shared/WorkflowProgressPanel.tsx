@@ -63,6 +63,7 @@ export function WorkflowProgressPanel(props: WorkflowProgressPanelProps) {
             </Notice>
           )}
         </Show>
+        <Show when={props.workflow.failure?.words}>{(words) => <blockquote>{words()}</blockquote>}</Show>
         <p class="run__times">
           <Time label={props.t("standard.workflow.lastProgress")} time={view().lastProgressAt} />
           <Time label={props.t("standard.workflow.heartbeat")} time={view().heartbeatAt} />
