@@ -20,6 +20,7 @@ import { pageGuide, type PluginOptions, type PluginServices, pluginServices } fr
 import { answer, defineTool, type ToolContext } from "../Tool.ts"
 import { wantedPages } from "../wantedPages.ts"
 import { adoptPictures, pictureFile } from "./adoptPictures.ts"
+import { withProposedBounds } from "./withProposedBounds.ts"
 
 const MAX_PAGE_CHARACTERS = 10 * 2 ** 20
 
@@ -94,12 +95,12 @@ const acceptedPage = async (
     const sizeOf = (reference: string) => pictureSize(reference, project.projectPath)
     return canonicalizeSvg(withRole(svg, pageType), { imageSize: sizeOf, metrics: fontMetricsIn(skillRoot) })
   })
-  const { passed, issues } = await runtime.preflightPage(project, {
-    svg: canonical,
-    canvasFormat: project.canvasFormat,
-    signal,
-  })
-  if (passed) return canonical
+  const { canvasFormat } = project
+  const check = (page: string) => runtime.preflightPage(project, { svg: page, canvasFormat, signal })
+  const first = await check(canonical)
+  const page = first.passed ? canonical : withProposedBounds(canonical, first.issues)
+  const { passed, issues } = page === canonical ? first : await check(page)
+  if (passed) return page
   const errors = issues.filter(({ severity }) => severity === "error").slice(0, 12)
   throw new Error(PAGE_COMPATIBILITY + errors.map(({ message }) => message).join("; "))
 }
