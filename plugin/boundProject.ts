@@ -16,7 +16,8 @@ export const boundProject = (
   const row = rows.find(({ project_path: path }) => samePath(realPath(String(path)), folder))
   const project = row && findProject(database, String(row["id"]))
   if (!project || project.sessionId !== sessionID || (projectId !== undefined && projectId !== project.id)) {
-    throw new Error("Tessaret Session is not bound to this Vantelo project")
+    const advice = "It can change nothing here: call no other tool, and tell the user in one sentence."
+    throw new Error(`Tessaret Session is not bound to this Vantelo project. ${advice}`)
   }
   return project
 }

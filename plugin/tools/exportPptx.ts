@@ -1,6 +1,7 @@
 import type { ExportVersion } from "@vantelo/contracts/export"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { inTurn } from "@vantelo/desktop/lifecycle/project/inTurn"
+import { NOT_YET, VANTELO_RUN_QUALITY_CHECK_TOOL } from "@vantelo/desktop/lifecycle/tools/presentationTools"
 import type { ExportToolResult } from "@vantelo/desktop/lifecycle/tools/toolResults"
 import { LocalExportPersistence } from "@vantelo/desktop/storage/exports/LocalExportPersistence"
 import { SqliteExportHistoryPersistence } from "@vantelo/desktop/storage/exports/SqliteExportHistoryPersistence"
@@ -35,8 +36,10 @@ const delivered = async ({ database }: PluginServices, { id, status, latestExpor
 
 const make = async (services: PluginServices, project: ProjectSnapshot, context: ToolContext) => {
   const quality = await new LocalExportPersistence(services.database).loadLatestQuality(project.id)
-  if (quality?.status !== "PASSED")
-    throw new Error("The presentation must pass its quality check before it is exported")
+  if (quality?.status !== "PASSED") {
+    const advice = `call ${VANTELO_RUN_QUALITY_CHECK_TOOL}, save corrected pages until it passes, and then export`
+    throw new Error(`${NOT_YET}the presentation must pass its quality check first; ${advice}`)
+  }
   await services.runtime.assertAttribution(project)
   const request = { project, sessionId: context.sessionID, signal: context.abort }
   return (await services.exports.run(request)).exportVersion

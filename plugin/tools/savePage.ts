@@ -71,7 +71,7 @@ const requirePlace = async (
   const { status } = project
   if (!writable.includes(status)) throw new Error(`Pages can't be saved while the project is ${status}`)
   if ((await pageOwner(services, project)) === "user")
-    throw new Error("The deck is being polished by its user and takes no new pages")
+    throw new Error("The deck is being polished by its user and takes no new pages. Call no other tool, and say so.")
   const wanted = await wantedPages(services, project)
   const [fewest, most] = wanted ? [wanted, wanted] : [QUICK_GENERATION_MIN_PAGE_COUNT, QUICK_GENERATION_MAX_PAGE_COUNT]
   if (totalPages < fewest || totalPages > most) {

@@ -36,5 +36,6 @@ it("the agent mends its own pages, and nothing else", () => {
     failed("vantelo_save_page", "Invalid arguments: pageType: expected string"),
     failed("vantelo_save_page", "The disk is full"),
     failed("vantelo_export_pptx", "Invalid arguments: x"),
-  ]).toEqual([true, true, false, false])
+    failed("vantelo_export_pptx", "Not yet: check it first"),
+  ]).toEqual([true, true, false, false, true])
 })

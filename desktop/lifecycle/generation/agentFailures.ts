@@ -1,15 +1,15 @@
 import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
 import { hasNoRoom } from "../../files/hasNoRoom.ts"
-import { INVALID_ARGUMENTS, PAGE_COMPATIBILITY, VANTELO_SAVE_PAGE_TOOL } from "../tools/presentationTools.ts"
+import { INVALID_ARGUMENTS, NOT_YET, PAGE_COMPATIBILITY, VANTELO_SAVE_PAGE_TOOL } from "../tools/presentationTools.ts"
 
 type ToolFailure = Extract<AgentSessionEvent, { type: "tool.failed" }>
 type SessionFailure = Extract<AgentSessionEvent, { type: "session.error" }>
 
 const isMendable = (error: string) => error.startsWith(PAGE_COMPATIBILITY) || error.startsWith(INVALID_ARGUMENTS)
 
-/** The agent draws a page that is refused again by itself. */
+/** The agent draws a page that is refused again by itself, and does first what has to come first. */
 export const isRetryablePageFailure = ({ tool, error }: ToolFailure): boolean =>
-  tool === VANTELO_SAVE_PAGE_TOOL && isMendable(error)
+  error.startsWith(NOT_YET) || (tool === VANTELO_SAVE_PAGE_TOOL && isMendable(error))
 
 const runtimeErrors = [
   "Invalid DAZ Urezid skill root:",

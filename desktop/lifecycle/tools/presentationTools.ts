@@ -23,5 +23,8 @@ export const QUICK_GENERATION_TOOLS: readonly string[] = [
 /** So begins the message of a failure that the agent can mend by itself, with another page. */
 export const PAGE_COMPATIBILITY = "Page compatibility: "
 
+/** The same for a call that comes too early. */
+export const NOT_YET = "Not yet: "
+
 /** The same for a call that leaves out what the tool needs. */
 export const INVALID_ARGUMENTS = "Invalid arguments: "
