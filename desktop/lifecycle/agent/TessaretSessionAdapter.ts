@@ -6,6 +6,7 @@ import { createTessaretClient, type TessaretClient } from "@vantelo/engine/clien
 import * as z from "zod"
 import { samePath } from "../../files/paths.ts"
 import type { TurnLimits } from "../tools/agentTurns.ts"
+import { MISSING_CALL } from "../tools/missingCall.ts"
 import { VANTELO_SESSION_PERMISSIONS } from "../tools/sessionPermissions.ts"
 import { stopSignal } from "../workflow/ProjectWork.ts"
 import { createSessionCompletionDeadline } from "./createSessionCompletionDeadline.ts"
@@ -13,7 +14,7 @@ import { mapTessaretEvents } from "./mapTessaretEvents.ts"
 import { ModelPatience, untilImpatient } from "./ModelPatience.ts"
 import { isUnheard } from "./onceHeard.ts"
 import { soon } from "./soon.ts"
-import { waitForSessionCompletion } from "./waitForSessionCompletion.ts"
+import { AgentSessionWithoutCallError, waitForSessionCompletion } from "./waitForSessionCompletion.ts"
 
 /** Both or neither of two fields. */
 const together =
@@ -149,20 +150,27 @@ export class TessaretSessionAdapter {
     const directory = await requireProjectPath(projectPath)
     const { allowedTools, toolChoice, variant } = options
     const { model } = this.#config
+    const wanted = nonEmptyString.parse(text)
     const request = {
       sessionID: nonEmptyString.parse(sessionId),
       ...(allowedTools && { tools: await this.toolOverrides(directory, allowedTools) }),
       ...(toolChoice && { toolChoice }),
       ...(variant !== undefined && { variant }),
       ...(model && { model }),
-      parts: [{ type: "text" as const, text: nonEmptyString.parse(text) }],
     }
-    const submit = async () => {
+    const submit = async (words: string) => {
       stopped?.throwIfAborted()
-      await this.#client(directory).session.promptAsync(request, { throwOnError: true })
+      const parts = [{ type: "text" as const, text: words }]
+      await this.#client(directory).session.promptAsync({ ...request, parts }, { throwOnError: true })
     }
-    if (options.awaitCompletion) return this.#complete(request.sessionID, directory, submit, options)
-    await submit()
+    const complete = (words: string) => this.#complete(request.sessionID, directory, () => submit(words), options)
+    if (options.awaitCompletion) {
+      return complete(wanted).catch((failure: unknown) => {
+        if (!(failure instanceof AgentSessionWithoutCallError)) throw failure
+        return complete(`${MISSING_CALL}\n${wanted}`)
+      })
+    }
+    await submit(wanted)
     if (!stopped?.aborted) return
     // It was on its way when its user stopped it.
     await soon(this.abort(request.sessionID, directory), false)

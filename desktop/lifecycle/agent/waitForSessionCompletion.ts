@@ -11,6 +11,15 @@ export class AgentSessionOutputTruncatedError extends Error {
   }
 }
 
+/** The model has only said something. */
+export class AgentSessionWithoutCallError extends Error {
+  override readonly name = "AgentSessionWithoutCallError"
+
+  constructor(terminalTool: string) {
+    super(`Tessaret Session ended before terminal Tool completed: ${terminalTool}`)
+  }
+}
+
 export interface BoundedTurn {
   readonly sessionId: string
   /** So many failed calls, of whichever tools, end the turn. */
@@ -38,6 +47,7 @@ export const waitForSessionCompletion = async (
 const createJudge = ({ terminalTool, maxToolFailures = Infinity }: BoundedTurn) => {
   let failures = 0
   let started = false
+  let hasCalled = false
   let terminal: { readonly done: boolean; readonly error?: string } = { done: terminalTool === undefined }
 
   const failed = ({ tool, error }: Extract<AgentSessionEvent, { type: "tool.failed" }>) => {
@@ -49,6 +59,7 @@ const createJudge = ({ terminalTool, maxToolFailures = Infinity }: BoundedTurn) 
 
   const idle = () => {
     if (!started || terminal.done) return started
+    if (!hasCalled) throw new AgentSessionWithoutCallError(terminalTool ?? "")
     throw new Error(
       terminal.error
         ? `Tessaret Session terminal Tool failed: ${terminalTool}: ${terminal.error}`
@@ -60,6 +71,7 @@ const createJudge = ({ terminalTool, maxToolFailures = Infinity }: BoundedTurn) 
     // An idle session may be the one of the turn before.
     if (event.type === "session.idle") return idle()
     if (event.type !== "session.created") started = true
+    if (event.type === "tool.started" || event.type === "tool.failed") hasCalled = true
     if (event.type === "session.error") throw new Error(event.error)
     if (event.type === "permission.requested") {
       throw new Error(`Tessaret Session requires unsupported permission: ${event.permission}`)

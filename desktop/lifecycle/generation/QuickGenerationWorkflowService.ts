@@ -26,13 +26,14 @@ import { bindingEvent } from "../project/projectEvents.ts"
 import { rebindProjectSession } from "../project/projectSession.ts"
 import { waysBack } from "../project/recoverInterruptedProjects.ts"
 import { type ProjectWork, WorkStopped } from "../workflow/ProjectWork.ts"
+import { MISSING_CALL } from "../tools/missingCall.ts"
 import { agentTurns } from "../tools/agentTurns.ts"
 import { drawOutlinePage } from "./drawPage.ts"
 import { failureCodeIn } from "./agentFailures.ts"
 import { GenerationWatcher } from "./GenerationWatcher.ts"
 import type { GenerationRouteId, GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
 import { isActive } from "./generationViews.ts"
-import { buildQuickGenerationPrompt, MISSING_CALL } from "./quickGenerationPrompt.ts"
+import { buildQuickGenerationPrompt } from "./quickGenerationPrompt.ts"
 import {
   dispatchStandardGenerationStep,
   prepareStandardGenerationTask,

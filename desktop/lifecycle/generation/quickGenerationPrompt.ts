@@ -1,10 +1,6 @@
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { generatedPageSvgRequirements } from "./pageRequirements.ts"
 
-/** Stands before the same request when a reply has brought it no further. */
-export const MISSING_CALL =
-  "上一条回复没有调用任何工具，任务尚未完成。请现在调用下一个需要的工具继续；如果确实无法完成，请只用一句话说明原因。"
-
 /** Asks for a whole deck in one turn. The agent may be new to the project, so it is told which pages are there. */
 export const buildQuickGenerationPrompt = (
   { name, canvasFormat }: Pick<ProjectSnapshot, "name" | "canvasFormat">,
