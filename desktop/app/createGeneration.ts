@@ -4,6 +4,7 @@ import type { ServerReadyData } from "@vantelo/contracts/sidecarConnection"
 import { type AgentSessionObserver, createAgentSessionPort } from "../lifecycle/agent/createAgentSessionPort.ts"
 import type { ModelReference } from "../lifecycle/agent/TessaretSessionAdapter.ts"
 import { onceAnswered } from "../lifecycle/agent/onceHeard.ts"
+import { drawnPages } from "../lifecycle/generation/drawnPages.ts"
 import { GenerationWorkflowRunAdapter } from "../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
 import { isActive } from "../lifecycle/generation/generationViews.ts"
 import { QuickGenerationWorkflowService } from "../lifecycle/generation/QuickGenerationWorkflowService.ts"
@@ -82,7 +83,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
       quickGeneration: (projectPath) => onceAnswered(() => sessions.hasTools(projectPath, QUICK_GENERATION_TOOLS)),
     },
     standardGeneration,
-    generatedPages: (projectId) => pages.pageNumbers(projectId),
+    generatedPages: (projectId) => drawnPages({ pages, workflows }, projectId),
     pageOwner: ownerOf,
     workflowRuns,
     work,

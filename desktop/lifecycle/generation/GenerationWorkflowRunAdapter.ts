@@ -78,6 +78,7 @@ export class GenerationWorkflowRunAdapter {
     totalPages: number,
     completedPages = 0,
     route?: readonly PlannedStep[],
+    wish: Pick<GenerationProgress, "brief" | "drawnSince"> = {},
   ): Promise<QuickGenerationActivity> {
     if (routeId !== "quick-generation" && !route) throw new Error("Durable generation route is required")
     await this.#endOther(project.id)
@@ -86,11 +87,11 @@ export class GenerationWorkflowRunAdapter {
     const active = await this.#active(project.id)
     // The application can have ended while the run began.
     const hasBegun = active && currentStepOf(active)?.stepKey !== "ensure-session"
-    if (hasBegun) await this.#resume(active, totalPages)
+    if (hasBegun) await this.#resume(active, { totalPages, ...wish })
     else {
       const steps = route ?? quickSteps(project.id, routeId, totalPages)
       const run = active?.run ?? (await this.#create(project.id, routeId, steps))
-      await this.#begin(project, run, { totalPages, completedPages }, steps)
+      await this.#begin(project, run, { totalPages, completedPages, ...wish }, steps)
     }
     return this.load(project, totalPages)
   }
@@ -156,6 +157,12 @@ export class GenerationWorkflowRunAdapter {
   ): Promise<WorkflowSnapshot | undefined> {
     const latest = await this.#latest(project.id)
     return latest && snapshotFromRun(this.#asItIs(latest), fallbackTotalPages)
+  }
+
+  /** What is known of the latest generation, whatever has become of it. */
+  async latestProgress(projectId: string): Promise<GenerationProgress> {
+    const latest = await this.#latest(projectId)
+    return latest ? progressOf(latest) : {}
   }
 
   async heartbeat(projectId: string, at = this.#now()): Promise<void> {
@@ -266,7 +273,7 @@ export class GenerationWorkflowRunAdapter {
     await this.#persistence.completeCancellation(active.run.id, at)
   }
 
-  async #resume(active: WorkflowRunWithSteps, totalPages: number): Promise<void> {
+  async #resume(active: WorkflowRunWithSteps, progress: GenerationProgress): Promise<void> {
     const step = currentStepOf(active)
     const { id, projectId, routeId } = active.run
     if (!step || !["PENDING", "RETRY_WAIT", "RETRYABLE_FAILED", "BLOCKED"].includes(step.status)) return
@@ -275,7 +282,7 @@ export class GenerationWorkflowRunAdapter {
     if (isWorkers && step.status === "RETRYABLE_FAILED") return
     const startedAt = this.#now()
     await this.#claim(id, step.stepKey, startedAt)
-    await this.saveProgress(projectId, { startedAt, totalPages }, startedAt)
+    await this.saveProgress(projectId, { startedAt, ...progress }, startedAt)
   }
 
   #create(projectId: string, routeId: GenerationRouteId, steps: readonly PlannedStep[]): Promise<WorkflowRunRecord> {

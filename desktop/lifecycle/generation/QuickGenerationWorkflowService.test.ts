@@ -51,9 +51,9 @@ const open = async (quickGeneration = async () => true) => {
       if (active) await persistence.completeCancellation(active.run.id, new Date().toISOString())
     },
   })
-  const start = (pageCount = 3) => {
+  const start = (pageCount = 3, prompt = "Tides") => {
     const { id: projectId, statusRevision: projectRevision } = deck.project()
-    return service.start({ projectId, projectRevision, prompt: "Tides", pageCount })
+    return service.start({ projectId, projectRevision, prompt, pageCount })
   }
   const put = (status: ProjectStatus, fields: Partial<ProjectSnapshot> = {}) =>
     saveProject(database, { ...deck.project(), status, ...fields })
@@ -194,4 +194,21 @@ it("a deck that gets another length keeps its pages, but not the one that closed
     expect.stringContaining("第 1、2 页"),
     expect.anything(),
   )
+})
+
+it("another brief draws every page anew, for an agent that knows nothing of the first, and the same one goes on", async () => {
+  using test = await open()
+  const prompt = vi.spyOn(test.sessions, "prompt")
+  const create = vi.spyOn(test.sessions, "create").mockResolvedValue({ id: "ses_2" })
+  const asked = async (wish: string) => {
+    await test.start(3, wish)
+    await test.service.stop(test.id)
+    const [session, , text] = prompt.mock.lastCall as unknown as readonly string[]
+    return [session, text!.includes("以下页面已经保存")]
+  }
+  expect(await asked("Tides")).toEqual(["ses_1", true])
+  expect(await asked("Tides")).toEqual(["ses_1", true])
+  expect(await asked("Volcanoes")).toEqual(["ses_2", false])
+  expect(await asked("Volcanoes")).toEqual(["ses_2", true])
+  expect(create).toHaveBeenCalledOnce()
 })

@@ -16,6 +16,10 @@ type ActivityStep = NonNullable<QuickGenerationActivity["step"]>
 
 /** What the services keep with the step in hand. */
 export interface GenerationProgress {
+  /** Tells one brief from another. */
+  readonly brief?: string | undefined
+  /** Pages from before belong to another brief. */
+  readonly drawnSince?: string | undefined
   readonly completedPages?: number | undefined
   readonly totalPages?: number | undefined
   readonly completedToolCalls?: number | undefined

@@ -32,14 +32,14 @@ export class LocalGeneratedPages {
     this.#database = database
   }
 
-  /** Without those whose files somebody has removed: they have to be drawn again. */
-  async pageNumbers(projectId: string): Promise<readonly number[]> {
+  /** Those saved since then. Without those whose files somebody has removed: they have to be drawn again. */
+  async pageNumbers(projectId: string, since = ""): Promise<readonly number[]> {
     const rows = this.#database
       .prepare(
         `SELECT page_index, svg_source_path, project_path FROM slides JOIN projects ON projects.id = project_id
-         WHERE project_id = ? ORDER BY page_index`,
+         WHERE project_id = ? AND slides.updated_at >= ? ORDER BY page_index`,
       )
-      .all(projectId)
+      .all(projectId, since)
     const isThere = (row: Row) => existsSync(join(String(row["project_path"]), String(row["svg_source_path"])))
     return rows.filter(isThere).map((row) => Number(row["page_index"]))
   }
