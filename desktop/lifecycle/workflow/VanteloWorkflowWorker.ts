@@ -3,7 +3,7 @@ import { cancelWorkflowSubscription, WORKFLOW_CANCEL_TIMEOUT_MS } from "./cancel
 import { WorkStopped } from "./ProjectWork.ts"
 import type { SqliteWorkflowPersistence } from "./SqliteWorkflowPersistence.ts"
 import { VanteloWorkflowExecutionError } from "./VanteloWorkflowExecutionError.ts"
-import { WorkflowCoordinator } from "./WorkflowCoordinator.ts"
+import { isGivenUp, WorkflowCoordinator } from "./WorkflowCoordinator.ts"
 import type { WorkflowExecution, WorkflowExecutionPort, WorkflowExecutionResult } from "./WorkflowExecution.ts"
 import { lifecycleOf, type WorkflowLifecycleEvent } from "./workflowLifecycle.ts"
 
@@ -146,13 +146,10 @@ export class VanteloWorkflowWorker {
     }
   }
 
-  /**
-   * After the machine has slept, a lease can have lapsed although its holder, a service of this process, goes on. Whoever
-   * hands a step over ends the lease at once.
-   */
-  #isDrivenElsewhere({ id, status, leaseOwner, heartbeatAt = "", leaseExpiresAt = "" }: WorkflowStepRecord): boolean {
-    const isHeldByService = status === "RUNNING" && leaseOwner === this.#owner && !this.#claimed.has(id)
-    return isHeldByService && leaseExpiresAt > heartbeatAt
+  /** After the machine has slept, a lease can have lapsed although its holder, a service of this process, goes on. */
+  #isDrivenElsewhere(step: WorkflowStepRecord): boolean {
+    const isHeldByService = step.status === "RUNNING" && step.leaseOwner === this.#owner && !this.#claimed.has(step.id)
+    return isHeldByService && !isGivenUp(step)
   }
 
   async #claimAndResume(run: LiveExecution["run"], stepKey: string, now: string): Promise<void> {

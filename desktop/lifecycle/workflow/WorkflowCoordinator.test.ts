@@ -24,6 +24,12 @@ it.each<[WorkflowRunStatus, Partial<WorkflowStepRecord>, number, object]>([
   ["RUNNING", { status: "RUNNING", ...lease }, 9, { kind: "WAIT", reason: "LEASE_ACTIVE" }],
   ["RUNNING", { status: "RUNNING", ...lease }, 10, { kind: "CLAIM", stepKey: "generate-page:P01" }],
   [
+    "RUNNING",
+    { status: "RUNNING", ...lease, heartbeatAt: second(10) },
+    0,
+    { kind: "CLAIM", stepKey: "generate-page:P01" },
+  ],
+  [
     "RETRY_WAIT",
     { status: "RETRY_WAIT", ...failure, nextRetryAt: second(5) },
     4,

@@ -81,6 +81,10 @@ describe("a warning", () => {
     runTable.insert(storage.database, later)
     runTable.insert(storage.database, qualityRunOf(project, { createdAt: "2025-01-01T09:00:00Z" }))
     expect((await center.load(project.id))?.run).toEqual(later)
+    // The clock was set back before the next check.
+    const next = qualityRunOf(project, { projectRevision: 9, createdAt: "2025-01-01T09:00:00Z" })
+    runTable.insert(storage.database, next)
+    expect((await center.load(project.id))?.run).toEqual(next)
   })
 })
 

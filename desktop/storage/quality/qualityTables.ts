@@ -36,9 +36,13 @@ export const issueTable = recordTable("quality_issues", qualityCenterIssueSchema
   updated_at: "updatedAt",
 })
 
+/** Each check takes its project further. The clock may have been set back since the last one. */
 export const findLatestRun = (database: ProductDatabase, projectId: string): QualityRun | undefined => {
   const row = database
-    .prepare("SELECT * FROM quality_runs WHERE project_id = ? ORDER BY created_at DESC, id DESC LIMIT 1")
+    .prepare(
+      `SELECT * FROM quality_runs WHERE project_id = ?
+       ORDER BY project_revision DESC, created_at DESC, id DESC LIMIT 1`,
+    )
     .get(projectId)
   return row && runTable.fromRow(row)
 }
