@@ -46,6 +46,11 @@ export const editableElementBase = {
   fill: svgPaintSchema.optional(),
   stroke: svgPaintSchema.optional(),
   opacity: opacity.optional(),
+  /**
+   * Which chart or table of the page it belongs to, counted from 1. All its parts move and go together, and none has a
+   * size of its own.
+   */
+  partOf: positiveInteger.optional(),
 }
 
 export type EditableSvgElement = z.infer<typeof editableSvgElementSchema>

@@ -264,10 +264,31 @@ it("lets the data of charts and tables follow, or gives them up for the drawing"
   expect(follows(table, "number", "10").rows[1]).toEqual(["Asia", 10])
   expect(follows(chart, "v1", "many")).toBe(false)
   expect(follows(chart, "tick", "25")).toBe(false)
-  expect(apply(chart, { type: "delete", elementId: "bar" })).not.toContain("replace-with")
   const red = { type: "set-style", fill: "#f00" } as const
   expect(apply(chart, { ...red, elementId: "bar" })).toContain("replace-with")
   expect(apply(chart, { ...red, elementId: "y2" })).not.toContain("replace-with")
   expect(apply(table, { ...red, elementId: "cell" })).toContain("replace-with")
   expect(apply(chart, { type: "move", elementId: "chart", dx: 1, dy: 1 })).toContain("replace-with")
+})
+
+it("moves, layers and deletes a chart or table as a whole, which keeps its data", () => {
+  const step = { type: "move", dx: 1, dy: 2 } as const
+  for (const [content, elementId] of [
+    [chart, "bar"],
+    [table, "cell"],
+  ] as const) {
+    const moved = apply(content, { ...step, elementId })
+    expect(moved).toMatch(/<g [^>]*replace-with="\w+"[^>]*transform="translate\(1 2\)"/)
+    expect(moved.match(/transform/g)).toHaveLength(1)
+    expect(apply(`${content}<rect id="r"/>`, { type: "set-layer", elementId, position: "front" })).toMatch(
+      /^.*id="r".*<g/,
+    )
+    expect(apply(`<g id="module">${content}</g>`, { type: "delete", elementId })).toContain('<g id="module"/>')
+  }
+  expect(inspect(`<rect width="1" height="1"/>${chart}${table}`).elements.map(({ partOf }) => partOf)).toEqual([
+    ...[undefined, 1, 1, 1, 1, 1],
+    ...[2, 2],
+  ])
+  const size = { type: "resize", elementId: "bar", width: 1, height: 1 } as const
+  expect(apply(chart, size)).toBe(apply(chart))
 })

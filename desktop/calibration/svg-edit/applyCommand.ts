@@ -149,15 +149,18 @@ const effects: { readonly [Type in SvgEditCommand["type"]]: Effect<Type> } = {
   delete: (element) => void element.parentNode?.removeChild(element),
 }
 
-/** A chart or table made from its data wouldn't show these. */
-const reshaping: ReadonlySet<SvgEditCommand["type"]> = new Set(["move", "resize", "replace-image", "delete"])
+/** A bar stands where its number says, and a cell where its table does: only the whole has a place. */
+const placing: ReadonlySet<SvgEditCommand["type"]> = new Set(["move", "set-layer", "delete"])
 
+/** A chart or table made from its data wouldn't show these. */
 const isLostIn = (group: Element, element: Element, { type }: SvgEditCommand) =>
-  reshaping.has(type) || (type === "set-style" && isKind(element, "text", "tspan") && sharesLooks(group))
+  type === "replace-image" || (type === "set-style" && isKind(element, "text", "tspan") && sharesLooks(group))
 
 export const applyCommand = (element: Element, command: SvgEditCommand, surroundings: CommandSurroundings): void => {
-  const around = nativeGroupAround(element)
-  const group = around && isLostIn(around, element, command) ? around : undefined
-  ;(effects[command.type] as Effect<SvgEditCommand["type"]>)(element, command, surroundings)
-  if (group) keepDrawing(group)
+  const whole = nativeGroupAround(element)
+  // Its number says how large a bar is.
+  if (whole && command.type === "resize") return
+  const changed = whole && placing.has(command.type) ? whole : element
+  ;(effects[command.type] as Effect<SvgEditCommand["type"]>)(changed, command, surroundings)
+  if (whole && isLostIn(whole, element, command)) keepDrawing(whole)
 }
