@@ -35,15 +35,19 @@ const runsOf = ({ nodes }: TextLine, widths: TextWidths): readonly number[] =>
     const element = parentNode as Element
     const words = data.replaceAll(/\s+/g, " ")
     const start = index === 0 ? words.trimStart() : words
-    const drawn = index === nodes.length - 1 ? start.trimEnd() : start
-    const spacing = Number.parseFloat(inherited(element, "letter-spacing") ?? "") || 0
-    const width = widths.of(drawn, {
-      families: inherited(element, "font-family") ?? "",
-      size: fontSizeOf(element),
-      bold: /bold|[6-9]00/.test(inherited(element, "font-weight") ?? ""),
-    })
-    return width + spacing * Array.from(drawn).length
+    return widthOfWords(index === nodes.length - 1 ? start.trimEnd() : start, element, widths)
   })
+
+/** In the look of the element. */
+export const widthOfWords = (words: string, element: Element, widths: TextWidths): number => {
+  const spacing = Number.parseFloat(inherited(element, "letter-spacing") ?? "") || 0
+  const width = widths.of(words, {
+    families: inherited(element, "font-family") ?? "",
+    size: fontSizeOf(element),
+    bold: /bold|[6-9]00/.test(inherited(element, "font-weight") ?? ""),
+  })
+  return width + spacing * Array.from(words).length
+}
 
 /** The part of a line that belongs to the element. */
 const lineBox = (element: Element, line: TextLine, runs: readonly number[], scale: number): readonly Box[] => {

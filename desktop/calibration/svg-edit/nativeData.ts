@@ -4,6 +4,7 @@
  */
 import type { Element } from "@xmldom/xmldom"
 import { childrenOf, withDescendants } from "../../runtime/svg/SvgDocument.ts"
+import { typedText } from "./paragraphs.ts"
 
 const mark = "data-pptx-replace-with"
 
@@ -68,9 +69,9 @@ const shows = (text: string) => {
 
 /** `texts` are those of the drawing: where words occur more than once, their order tells which is which. */
 const findPlace = (places: readonly Place[], texts: readonly Element[], changed: Element): Place | undefined => {
-  const before = plain(changed.textContent ?? "")
+  const before = plain(typedText(changed))
   const matching = places.filter(shows(before))
-  const drawn = texts.filter((text) => plain(text.textContent ?? "") === before)
+  const drawn = texts.filter((text) => plain(typedText(text)) === before)
   if (matching.length !== drawn.length) return undefined
   return matching[drawn.indexOf(changed)]
 }

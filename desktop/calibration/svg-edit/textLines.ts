@@ -36,6 +36,19 @@ const farthestRaised = 0.75
 
 export const sizeIn = (element: Element) => Number.parseFloat(inherited(element, "font-size") ?? "32")
 
+/** All that is written in an element, in its order. */
+export const textsIn = (element: Element): readonly Text[] =>
+  Array.from(element.childNodes).flatMap((node) => {
+    if (isText(node)) return [node]
+    return isElement(node) ? textsIn(node) : []
+  })
+
+/** In which size a text begins: its lines may have one of their own. */
+export const sizeOf = (text: Element) => {
+  const first = textsIn(text).find((node) => !isIndent(node))
+  return sizeIn((first?.parentNode as Element | undefined) ?? text)
+}
+
 export const readLines = (text: Element): readonly TextLine[] => {
   const lines: (TextLine & { nodes: Text[] })[] = []
   let baseline = (placeOf(text, "y") ?? 0) + (placeOf(text, "dy") ?? 0)
@@ -76,6 +89,13 @@ export const closestText = (element: Element): Element => {
   let text = element
   while (text.localName !== "text" && text.parentNode && isElement(text.parentNode)) text = text.parentNode
   return text
+}
+
+/** The child of the text in which the node lies. */
+export const partOf = (text: Element, node: Node): Node => {
+  let part = node
+  while (part.parentNode && part.parentNode !== text) part = part.parentNode
+  return part
 }
 
 export const isInside = (element: Element, node: Node | null): boolean => {
