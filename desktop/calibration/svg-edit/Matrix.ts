@@ -26,7 +26,8 @@ const functions: Readonly<Record<string, (values: readonly number[]) => Matrix>>
   matrix: ([a = 1, b = 0, c = 0, d = 1, e = 0, f = 0]) => [a, b, c, d, e, f],
 }
 
-const term = /([A-Za-z]+)\s*\(([^()]*)\)/g
+/** A word is looked at once, and not again from each of its letters. */
+const term = /(?<![A-Za-z])([A-Za-z]+)\s*\(([^()]*)\)/g
 
 /** What a `transform` attribute says. A term that browsers wouldn't understand moves nothing. */
 export const parseTransform = (transform: string): Matrix =>

@@ -202,6 +202,11 @@ it("moves and resizes in the measures of the page, a line with its text", () => 
   )
 })
 
+it("reads a transformation at once that is one endless word", () => {
+  const [rect] = inspect(`<rect width="1" height="1" transform="${"a".repeat(200_000)} translate(5)"/>`).elements
+  expect(rect?.x).toBe(5)
+})
+
 it("takes the bounds of modules along, up to the edge of the page", () => {
   const modules = '<g id="g" data-pptx-bounds="10 600 100 100"><g data-pptx-bounds="20 610 50 50"/></g>'
   const moved = apply(modules, { type: "move", elementId: "g", dx: -15, dy: 50 })
