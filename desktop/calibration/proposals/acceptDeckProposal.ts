@@ -8,7 +8,14 @@ import type { ProductDatabase } from "../../storage/ProductDatabase.ts"
 import { transaction } from "../../storage/transaction.ts"
 import { findProposal, type StoredProposal } from "../stores/CalibrationProposal.ts"
 import { findCurrentVersion } from "../stores/CalibrationVersion.ts"
-import { draftFile, draftPathOf, readBlob, readSvgIfThere, replaceSvg } from "../stores/calibrationFiles.ts"
+import {
+  draftFile,
+  draftPathOf,
+  readBlob,
+  readBlobIfThere,
+  readSvgIfThere,
+  replaceSvg,
+} from "../stores/calibrationFiles.ts"
 import { findDraft, isDraftOf, listDrafts, putDraft } from "../stores/SlideDraft.ts"
 
 export interface Acceptance {
@@ -71,17 +78,9 @@ export const restoreDraftFiles = async (
   const folder = await canonicalProjectFolder(projectPath)
   for (const { slideId, draftDigest } of listDrafts(database, id)) {
     const file = draftFile(folder, slideId)
+    // An edit by hand isn't stored anywhere else.
     const svg = readSvgIfThere(file) ? undefined : readBlobIfThere(folder, draftDigest)
     // A failure has to be heard: without its file the row would be taken for a draft that was given up.
     if (svg) replaceSvg(file, svg)
-  }
-}
-
-/** None for an edit by hand, which isn't stored anywhere else. */
-const readBlobIfThere = (folder: string, digest: string) => {
-  try {
-    return readBlob(folder, digest)
-  } catch {
-    return undefined
   }
 }

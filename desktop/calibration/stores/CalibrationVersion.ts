@@ -86,7 +86,7 @@ const pages = pageTable<VersionPage>(
   { slide_id: "slideId", page_index: "pageIndex", content_digest: "contentDigest" },
 )
 
-export const insertVersion = (database: ProductDatabase, version: CalibrationVersion): void => {
+const insertVersion = (database: ProductDatabase, version: CalibrationVersion): void => {
   versionTable.insert(database, version)
   for (const page of version.slides) pages.insert(database, version.id, page)
 }
@@ -122,4 +122,22 @@ export const currentVersionId = (database: ProductDatabase, projectId: string): 
     .prepare("SELECT id FROM calibration_versions WHERE project_id = ? AND is_current = 1")
     .get(projectId)
   return row && String(row["id"])
+}
+
+/** Makes the version the current one. A project that has a baseline already keeps that, and gets it as answer. */
+export const addVersion = (database: ProductDatabase, version: NewCalibrationVersion): CalibrationVersion => {
+  const { id, projectId, source, baseVersionId } = version
+  const baseline = source === "BASELINE" && findBaseline(database, projectId)
+  if (baseline) return baseline
+  const current = findCurrentVersion(database, projectId)
+  if (source !== "BASELINE" && (!baseVersionId || baseVersionId !== current?.id)) {
+    throw new Error("Calibration Version base is stale")
+  }
+  database
+    .prepare("UPDATE calibration_versions SET is_current = 0 WHERE project_id = ? AND is_current = 1")
+    .run(projectId)
+  insertVersion(database, { ...version, sequence: (current?.sequence ?? 0) + 1, isCurrent: true })
+  const added = findVersion(database, projectId, id)
+  if (!added) throw new Error("Calibration Version was not created")
+  return added
 }

@@ -1,4 +1,4 @@
-import type { CalibrationVersion } from "./CalibrationVersion.ts"
+import type { CalibrationVersion, NewCalibrationVersion } from "./CalibrationVersion.ts"
 import type { ProductDatabase, Row } from "../../storage/ProductDatabase.ts"
 import { recordTable } from "../../storage/recordTable.ts"
 import { requireRelations, type Relations } from "../../storage/requireRelations.ts"
@@ -102,3 +102,14 @@ export const requireDraft = (
 export const removeDraft = (database: ProductDatabase, projectId: string, slideId: string): void => {
   database.prepare("DELETE FROM calibration_drafts WHERE project_id = ? AND slide_id = ?").run(projectId, slideId)
 }
+
+/** Drafts of pages that are the same in the new version go on from there. */
+export const moveOtherDrafts = (database: ProductDatabase, { id, projectId, baseVersionId }: NewCalibrationVersion) =>
+  database
+    .prepare(
+      `UPDATE calibration_drafts SET base_version_id = ?1
+       WHERE project_id = ?2 AND base_version_id = ?3 AND base_digest =
+         (SELECT content_digest FROM calibration_version_slides page
+          WHERE page.version_id = ?1 AND page.slide_id = calibration_drafts.slide_id)`,
+    )
+    .run(id, projectId, baseVersionId ?? null)

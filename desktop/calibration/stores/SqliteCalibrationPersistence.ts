@@ -4,11 +4,10 @@ import { canonicalProjectFolder } from "../../files/paths.ts"
 import type { ProductDatabase } from "../../storage/ProductDatabase.ts"
 import { type OnFailure, readTogether, transaction } from "../../storage/transaction.ts"
 import {
+  addVersion,
   type CalibrationVersion,
-  findBaseline,
   findCurrentVersion,
   findVersion,
-  insertVersion,
   type NewCalibrationVersion,
   requireValidVersion,
 } from "./CalibrationVersion.ts"
@@ -17,6 +16,7 @@ import { revisionTable } from "./revisionTable.ts"
 import {
   DraftChanged,
   findDraft,
+  moveOtherDrafts,
   putDraft,
   removeDraft,
   requireDraft,
@@ -129,23 +129,6 @@ export class SqliteCalibrationPersistence {
 const digestOf = ({ slides }: Pick<CalibrationVersion, "slides">, slideId: string) =>
   slides.find((slide) => slide.slideId === slideId)?.contentDigest
 
-const addVersion = (database: ProductDatabase, version: NewCalibrationVersion): CalibrationVersion => {
-  const { id, projectId, source, baseVersionId } = version
-  const baseline = source === "BASELINE" && findBaseline(database, projectId)
-  if (baseline) return baseline
-  const current = findCurrentVersion(database, projectId)
-  if (source !== "BASELINE" && (!baseVersionId || baseVersionId !== current?.id)) {
-    throw new Error("Calibration Version base is stale")
-  }
-  database
-    .prepare("UPDATE calibration_versions SET is_current = 0 WHERE project_id = ? AND is_current = 1")
-    .run(projectId)
-  insertVersion(database, { ...version, sequence: (current?.sequence ?? 0) + 1, isCurrent: true })
-  const added = findVersion(database, projectId, id)
-  if (!added) throw new Error("Calibration Version was not created")
-  return added
-}
-
 /** The draft may have been saved again since its text was put in the page's place. */
 const requireSameDraft = (
   database: ProductDatabase,
@@ -162,17 +145,6 @@ const requireSameDraft = (
     throw new DraftChanged("Checkpoint Draft changed before commit")
   }
 }
-
-/** Drafts of pages that are the same in the new version go on from there. */
-const moveOtherDrafts = (database: ProductDatabase, { id, projectId, baseVersionId }: NewCalibrationVersion) =>
-  database
-    .prepare(
-      `UPDATE calibration_drafts SET base_version_id = ?1
-       WHERE project_id = ?2 AND base_version_id = ?3 AND base_digest =
-         (SELECT content_digest FROM calibration_version_slides page
-          WHERE page.version_id = ?1 AND page.slide_id = calibration_drafts.slide_id)`,
-    )
-    .run(id, projectId, baseVersionId ?? null)
 
 const markUnchecked = (database: ProductDatabase, { projectId, slideId, createdAt }: SlideRevision) =>
   database

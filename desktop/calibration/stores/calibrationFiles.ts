@@ -132,6 +132,15 @@ export const readBlob = (folder: string, digest: string): string => {
   return readSvgWith(digest, blobFile(folder, digest), "Calibration blob content changed unexpectedly")
 }
 
+/** None that isn't there, or isn't whole. */
+export const readBlobIfThere = (folder: string, digest: string): string | undefined => {
+  try {
+    return readBlob(folder, digest)
+  } catch {
+    return undefined
+  }
+}
+
 /**
  * Writes the blob of a text unless it is there and whole, whatever has become of it. Its size tells: reading the blobs of a
  * whole deck each time would take too long.

@@ -7,7 +7,7 @@ import { everythingIn } from "../../storage/testing/exampleRecords.ts"
 import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
 import { MAX_SVG_BYTES } from "./calibrationFiles.ts"
 import { settleCalibration } from "./settleCalibration.ts"
-import { calibratedProject, draftOf } from "./testing/calibratedProject.ts"
+import { calibratedProject, checkpointOf, draftOf } from "./testing/calibratedProject.ts"
 
 const edited = "<svg>edited</svg>"
 
@@ -33,6 +33,25 @@ it("brings pages back to their version, and keeps what stood there", async () =>
   await settleCalibration(storage.database, project)
   expect(pages.map((page) => readFileSync(at(page), "utf8"))).toEqual(pages.map(({ svg }) => svg))
   expect(await content.readBlob(project.projectPath, sha256(edited))).toBe(edited)
+})
+
+it("opens a folder that was restored from an older backup, and keeps what the user has edited since elsewhere", async () => {
+  using storage = temporaryStorage()
+  const { project, versions, content, baseline, pages } = await calibratedProject(storage)
+  const [first, second] = pages
+  const edit = draftOf(baseline, first.slideId, { draftDigest: sha256(edited) })
+  await versions.saveDraft(edit)
+  const newer = await versions.checkpoint(...checkpointOf(baseline, edit))
+  const { digest } = await content.writeDraft(project.projectPath, second.slideId, edited)
+  await versions.saveDraft(draftOf(newer, second.slideId, { draftDigest: digest }))
+  // The text of the newer version has never been in this folder.
+  await settleCalibration(storage.database, project)
+  const current = await versions.loadCurrentVersion(project.id)
+  expect(current).toMatchObject({ sequence: 3, source: "RESTORE", slides: baseline.slides })
+  expect((await versions.loadDraft(project.id, second.slideId))?.baseVersionId).toBe(current?.id)
+  const settled = everythingIn(storage)
+  await settleCalibration(storage.database, project)
+  expect(everythingIn(storage)).toEqual(settled)
 })
 
 it("takes the place of a page that has become too large to be one", async () => {

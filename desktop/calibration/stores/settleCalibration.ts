@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto"
 import { join } from "node:path"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { canonicalProjectFolder } from "../../files/paths.ts"
@@ -11,13 +12,21 @@ import {
   pageFolder,
   pageSource,
   readBlob,
+  readBlobIfThere,
   readSvgIfThere,
   removeAbandoned,
   replaceSvg,
   setAsideTooLarge,
 } from "./calibrationFiles.ts"
-import { type CalibrationVersion, findCurrentVersion } from "./CalibrationVersion.ts"
-import { isDraftOf, listDrafts, putDraft, removeDraft } from "./SlideDraft.ts"
+import {
+  addVersion,
+  type CalibrationVersion,
+  findCurrentVersion,
+  manifestDigestOf,
+  type NewCalibrationVersion,
+  type VersionPage,
+} from "./CalibrationVersion.ts"
+import { isDraftOf, listDrafts, moveOtherDrafts, putDraft, removeDraft } from "./SlideDraft.ts"
 
 /**
  * A process that dies while it saves a draft, makes a checkpoint or restores a version leaves files that are newer than
@@ -25,7 +34,8 @@ import { isDraftOf, listDrafts, putDraft, removeDraft } from "./SlideDraft.ts"
  * are.
  *
  * Pages follow their version. What stood in their place stays among the blobs, also if another program has written it.
- * Drafts are the user's latest work: there the row follows the file.
+ * Drafts are the user's latest work: there the row follows the file. In a folder that comes from an older backup the texts
+ * of the version are gone: its pages become a version of their own.
  */
 export const settleCalibration = async (
   database: ProductDatabase,
@@ -36,8 +46,9 @@ export const settleCalibration = async (
   const version = findCurrentVersion(database, id)
   if (!version) return
   for (const directory of writtenDirectories(folder, version)) removeAbandoned(directory)
-  settlePages(database, folder, version)
-  settleDrafts(database, folder, version)
+  const slides = settlePages(database, folder, version)
+  const isOlder = manifestDigestOf(slides) !== version.manifestDigest
+  settleDrafts(database, folder, isOlder ? versionOfFolder(database, version, slides) : version)
 }
 
 const writtenDirectories = (folder: string, { slides }: CalibrationVersion) => [
@@ -47,22 +58,51 @@ const writtenDirectories = (folder: string, { slides }: CalibrationVersion) => [
   ...slides.map(({ slideId }) => join(folder, "revisions/slides", slideId)),
 ]
 
+/** The pages as they stand then. */
 const settlePages = (database: ProductDatabase, folder: string, { projectId, slides }: CalibrationVersion) => {
   const sources = database.prepare("SELECT id, svg_source_path FROM slides WHERE project_id = ?").all(projectId)
   const sourceOf = new Map(sources.map((row) => [row["id"], row["svg_source_path"]]))
-  for (const { slideId, contentDigest } of slides) {
-    const source = sourceOf.get(slideId)
-    if (typeof source === "string") settlePage(folder, source, contentDigest)
-  }
+  return slides.map((page): VersionPage => {
+    const source = sourceOf.get(page.slideId)
+    return typeof source === "string"
+      ? { ...page, contentDigest: settlePage(folder, source, page.contentDigest) }
+      : page
+  })
 }
 
-const settlePage = (folder: string, source: string, wanted: string) => {
+const settlePage = (folder: string, source: string, wanted: string): string => {
   const file = pageSource(folder, source)
   setAsideTooLarge(folder, file)
   const page = readSvgIfThere(file)
   const digest = page && sha256(page)
   if (digest) ensureBlob(folder, digest, page)
-  if (digest !== wanted) replaceSvg(file, readBlob(folder, wanted))
+  if (digest === wanted) return wanted
+  const stored = readBlobIfThere(folder, wanted)
+  if (digest && !stored) return digest
+  replaceSvg(file, stored ?? readBlob(folder, wanted))
+  return wanted
+}
+
+const versionOfFolder = (
+  database: ProductDatabase,
+  { id: baseVersionId, projectId }: CalibrationVersion,
+  slides: readonly VersionPage[],
+) => {
+  const version: NewCalibrationVersion = {
+    id: randomUUID(),
+    projectId,
+    source: "RESTORE",
+    baseVersionId,
+    intent: "restore:folder",
+    manifestDigest: manifestDigestOf(slides),
+    slides,
+    createdAt: new Date().toISOString(),
+  }
+  return transaction(database, () => {
+    const added = addVersion(database, version)
+    moveOtherDrafts(database, version)
+    return added
+  })
 }
 
 const settleDrafts = (database: ProductDatabase, folder: string, version: CalibrationVersion) => {
