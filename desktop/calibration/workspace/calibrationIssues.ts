@@ -22,6 +22,7 @@ const scopes: Readonly<Record<string, string>> = {
   "svg-structure": "structure",
   manifest: "manifest",
   "text-bounds": "textBounds",
+  "text-overlap": "textOverlap",
 }
 
 const messages: readonly (readonly [pattern: RegExp, name: string])[] = [

@@ -73,6 +73,7 @@ export const en = {
   "calibration.issue.contrast": "Text is hard to read",
   "calibration.issue.structure": "PowerPoint can’t take the slide as it is built",
   "calibration.issue.textBounds": "A text runs off the slide",
+  "calibration.issue.textOverlap": "Texts lie on each other",
   "calibration.issue.manifest": "The deck and its list of slides differ",
   "calibration.issue.converterCompatible": "PowerPoint will draw some parts in its own way",
   "calibration.issue.canvasSize": "The slide has another size than the deck",

@@ -68,6 +68,7 @@ export const zhCN: Readonly<Record<keyof typeof en, string>> = {
   "calibration.issue.contrast": "文字不易辨认",
   "calibration.issue.structure": "页面结构无法写入 PowerPoint",
   "calibration.issue.textBounds": "有文字超出了页面",
+  "calibration.issue.textOverlap": "有文字相互重叠",
   "calibration.issue.manifest": "页面与页面清单不一致",
   "calibration.issue.converterCompatible": "PowerPoint 会以自己的方式绘制部分内容",
   "calibration.issue.canvasSize": "页面尺寸与演示文稿不一致",
