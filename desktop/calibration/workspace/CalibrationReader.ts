@@ -120,6 +120,10 @@ export class CalibrationReader {
     const bundle = await evidence.synchronize(projectId, version, delivery, checked)
     const stored = await this.#options.proposals.loadLatestProposal(projectId)
     if (stored) await this.#adoptAccepted(project, stored, texts)
+    for (const { slide, loaded } of deck) {
+      const edited = texts.find(({ draft }) => draft.slideId === slide.id)
+      histories.follow(projectId, slide.id, edited?.svg ?? loaded.svg)
+    }
     const proposal = stored && (await this.#proposalView(project, inOrderOf(deck, asItStands(stored, run))))
     return {
       project: {

@@ -62,6 +62,12 @@ export class EditHistories {
     return next
   }
 
+  /** Whatever somebody else has made of the page since is the latest step: nothing that was undone before comes after it. */
+  follow(projectId: string, pageId: string, visible: string): void {
+    const known = this.#histories.get(keyOf(projectId, pageId))
+    if (known && ![known.present, known.stored].includes(visible)) this.adopt(projectId, pageId, visible, visible)
+  }
+
   /** For a change that somebody else has made for the user. What it has replaced of the user's own is one step back. */
   adopt(projectId: string, pageId: string, before: string, after: string): void {
     const known = this.#histories.get(keyOf(projectId, pageId))

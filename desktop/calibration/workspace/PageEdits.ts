@@ -55,13 +55,11 @@ export class PageEdits {
   }
 
   undo(command: PageCommand): Promise<void> {
-    const { histories } = this.#options
-    return this.#change(command, (context) => this.#goTo(context, histories.undo(command.projectId, command.pageId)))
+    return this.#step(command, "undo")
   }
 
   redo(command: PageCommand): Promise<void> {
-    const { histories } = this.#options
-    return this.#change(command, (context) => this.#goTo(context, histories.redo(command.projectId, command.pageId)))
+    return this.#step(command, "redo")
   }
 
   retrySave(command: PageCommand): Promise<void> {
@@ -102,6 +100,15 @@ export class PageEdits {
       await this.rememberDraft(command.projectId, command.pageId)
       await this.#change(command, step)
     }
+  }
+
+  #step(command: PageCommand, direction: "undo" | "redo"): Promise<void> {
+    const { histories } = this.#options
+    const { projectId, pageId } = command
+    return this.#change(command, (context) => {
+      histories.follow(projectId, pageId, context.visible)
+      return this.#goTo(context, histories[direction](projectId, pageId))
+    })
   }
 
   async #apply(context: EditContext, command: CommandOf<"APPLY_ELEMENT_CHANGE">): Promise<void> {

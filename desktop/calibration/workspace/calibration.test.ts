@@ -17,6 +17,7 @@ import { LocalCalibrationContentStore } from "../stores/LocalCalibrationContentS
 import { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
 import { failingRename } from "../stores/testing/failingRename.ts"
 import { CalibrationVersionService } from "./CalibrationVersionService.ts"
+import { EditHistories } from "./EditHistories.ts"
 import { openCalibration } from "./testing/openCalibration.ts"
 
 const page = (word: string) =>
@@ -425,6 +426,27 @@ it("works on a deck page by page, keeps what is done, and makes drafts of all of
   for (const index of [0, 1, 2]) await test.step("CHECKPOINT_DRAFT", index)
   expect([0, 1, 2].map(test.exported)).toEqual(["one!", "two!", "three!"])
 })
+
+it.each(["before anybody has looked", "after a look"])(
+  "brings back no edit in the place of the agent's accepted work, %s",
+  async (when) => {
+    using test = await open(agent(({ editableElements: [title] }) => writes(`${title?.text}!`)))
+    await test.write("by hand")
+    await test.step("UNDO_DRAFT")
+    await test.ask("louder", { kind: "DECK" })
+    const { proposal } = await test.settled()
+    const accept = { type: "ACCEPT_PROPOSAL", ...test.version(), proposalId: proposal!.id } as const
+    const unseen = vi.spyOn(EditHistories.prototype, "follow")
+    if (when.startsWith("before")) unseen.mockReturnValueOnce()
+    await test.execute(accept)
+    unseen.mockRestore()
+    await expect(test.step("REDO_DRAFT")).rejects.toThrow("nothing to redo")
+    await test.reload()
+    expect([test.shown(), test.workspace().draft.canRedo]).toEqual(["one!", false])
+    await test.step("UNDO_DRAFT")
+    expect(test.shown()).toBe("one")
+  },
+)
 
 it("writes the drafts of an accepted proposal later when the disk was full", async () => {
   using test = await open(agent(({ editableElements: [title] }) => writes(`${title?.text}!`)))

@@ -15,7 +15,15 @@ const messages = [
   "top-level visible <g> has no id",
   "missing root data-pptx-page-role",
 ]
-const scopes = ["converter-canonical-form", "contrast", "svg-structure", "manifest", "text-bounds", "text-overlap", undefined]
+const scopes = [
+  "converter-canonical-form",
+  "contrast",
+  "svg-structure",
+  "manifest",
+  "text-bounds",
+  "text-overlap",
+  undefined,
+]
 
 const issue = (severity: "error" | "warning", message?: string, scope?: string) =>
   ({
