@@ -14,6 +14,7 @@ import { identifierSchema, previewUrlSchema, sha256Schema, text, trimmedText, uu
 import { apiVersionSchema, failureOf, strictResponseOf } from "./envelope.ts"
 import { vanteloProjectGetRequestSchema } from "./projectChannels.ts"
 import {
+  agentEditCommandSchema,
   aiSlideEditRequestSchema,
   svgColorSchema,
   svgElementIdSchema,
@@ -107,9 +108,12 @@ export const calibrationTaskSchema = z.discriminatedUnion("type", [
   command("EXPORT_PRESENTATION", {}),
 ])
 
-/** The agent's edit of one page of a running proposal. */
+/** The agent's edit of one page of a running proposal. Without commands the page stays as it is. */
 export type CalibrationProposalEditRequest = z.infer<typeof calibrationProposalEditRequestSchema>
-export const calibrationProposalEditRequestSchema = aiSlideEditRequestSchema.extend({ proposalId: uuidSchema })
+export const calibrationProposalEditRequestSchema = aiSlideEditRequestSchema.extend({
+  proposalId: uuidSchema,
+  commands: z.array(agentEditCommandSchema).max(200),
+})
 
 /** The digests of the previews that the page has already. Without them an answer holds every preview in its place. */
 const knownPreviews = z.array(sha256Schema).max(1000).optional()
@@ -152,7 +156,8 @@ export const calibrationChannels = {
     "vantelo:workspace:calibration-load",
     () => vanteloCalibrationLoadRequestSchema,
     () => vanteloCalibrationWorkspaceResponseSchema,
-    ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "DISK_FULL", "WORKSPACE_QUERY_FAILED"],
+    // CALIBRATION_NOT_READY: the deck is still being made, and nobody can polish it yet.
+    ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "CALIBRATION_NOT_READY", "DISK_FULL", "WORKSPACE_QUERY_FAILED"],
   ),
   calibrationExecute: channel(
     "vantelo:workspace:calibration-execute",

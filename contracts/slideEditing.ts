@@ -81,56 +81,42 @@ export const editableSlideDocumentSchema = z.strictObject({
   elements: z.array(editableSvgElementSchema).max(500),
 })
 
-const styleEdit = z
-  .strictObject({
-    type: z.literal("set-style"),
-    elementId: svgElementIdSchema,
-    fill: svgColorSchema.optional(),
-    stroke: svgColorSchema.optional(),
-    opacity: opacity.optional(),
-    fontFamily: fontFamily.optional(),
-    fontSize: fontSize.optional(),
-  })
-  .refine(
-    (edit) =>
-      [edit.fill, edit.stroke, edit.opacity, edit.fontFamily, edit.fontSize].some((value) => value !== undefined),
-    {
-      message: "Style edit requires at least one property",
-    },
-  )
+const edit = <const Type extends string, Fields extends z.ZodRawShape>(type: Type, fields: Fields) =>
+  z.strictObject({ type: z.literal(type), elementId: svgElementIdSchema, ...fields })
+
+const styleEdit = edit("set-style", {
+  fill: svgColorSchema.optional(),
+  stroke: svgColorSchema.optional(),
+  opacity: opacity.optional(),
+  fontFamily: fontFamily.optional(),
+  fontSize: fontSize.optional(),
+}).refine(
+  (style) =>
+    [style.fill, style.stroke, style.opacity, style.fontFamily, style.fontSize].some((value) => value !== undefined),
+  {
+    message: "Style edit requires at least one property",
+  },
+)
+
+const agentEdits = [
+  edit("set-text", { value: textContent }),
+  edit("move", { dx: svgNumberSchema, dy: svgNumberSchema }),
+  edit("resize", { width: svgSizeSchema, height: svgSizeSchema }),
+  styleEdit,
+  edit("set-layer", { position: z.enum(["front", "back", "forward", "backward"]) }),
+  edit("delete", {}),
+] as const
+
+/** What the agent can do. It sees neither the project's pictures nor the boxes of modules. */
+export type AgentEditCommand = z.infer<typeof agentEditCommandSchema>
+export const agentEditCommandSchema = z.discriminatedUnion("type", agentEdits)
 
 /** The only ways in which a generated page changes, by hand or by the agent. */
 export type SvgEditCommand = z.infer<typeof svgEditCommandSchema>
 export const svgEditCommandSchema = z.discriminatedUnion("type", [
-  z.strictObject({ type: z.literal("set-text"), elementId: svgElementIdSchema, value: textContent }),
-  z.strictObject({
-    type: z.literal("move"),
-    elementId: svgElementIdSchema,
-    dx: svgNumberSchema,
-    dy: svgNumberSchema,
-  }),
-  z.strictObject({
-    type: z.literal("resize"),
-    elementId: svgElementIdSchema,
-    width: svgSizeSchema,
-    height: svgSizeSchema,
-  }),
-  z.strictObject({
-    type: z.literal("set-bounds"),
-    elementId: svgElementIdSchema,
-    x: svgNumberSchema,
-    y: svgNumberSchema,
-    width: svgSizeSchema,
-    height: svgSizeSchema,
-  }),
-  styleEdit,
-  z.strictObject({
-    type: z.literal("set-layer"),
-    elementId: svgElementIdSchema,
-    position: z.enum(["front", "back", "forward", "backward"]),
-  }),
-  z.strictObject({ type: z.literal("replace-image"), elementId: svgElementIdSchema, resourceId: uuidSchema }),
-  z.strictObject({ type: z.literal("delete"), elementId: svgElementIdSchema }),
+  ...agentEdits,
+  edit("set-bounds", { x: svgNumberSchema, y: svgNumberSchema, width: svgSizeSchema, height: svgSizeSchema }),
+  edit("replace-image", { resourceId: uuidSchema }),
 ])
 
 export type SaveSlideEditsRequest = z.infer<typeof saveSlideEditsRequestSchema>

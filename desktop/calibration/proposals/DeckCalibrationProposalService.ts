@@ -1,11 +1,11 @@
 import { calibrationPageIdsSchema } from "@vantelo/contracts/calibration"
 import type { CalibrationTask } from "@vantelo/contracts/calibrationCommands"
-import type { StoredProposal } from "../stores/CalibrationProposal.ts"
-import type { CalibrationVersion } from "../stores/CalibrationVersion.ts"
+import { isChanged, type ProposalPage, type StoredProposal } from "../stores/CalibrationProposal.ts"
+import { type CalibrationVersion, requireCurrent } from "../stores/CalibrationVersion.ts"
 import { isDraftOf } from "../stores/SlideDraft.ts"
 import type { Acceptance } from "./acceptDeckProposal.ts"
 import type { ProposalServiceOptions } from "./LocalCalibrationProposalService.ts"
-import { isDeckScope } from "./slideEditScope.ts"
+import { isDeckScope, requireElements } from "./slideEditScope.ts"
 import { requireSession, SlideEditTurns } from "./SlideEditTurns.ts"
 
 interface Options extends Omit<ProposalServiceOptions, "versionService" | "content"> {
@@ -32,11 +32,10 @@ export class DeckCalibrationProposalService {
     if (sessionId.trim() === "") throw new Error("Tessaret Session ID is required for Calibration")
     const active = await this.#options.proposals.loadActiveProposal(projectId)
     if (active) return retry(active, task)
-    const version = await this.#options.versions.loadCurrentVersion(projectId)
-    if (version?.id !== calibrationVersionId) throw new Error("Calibration Version is stale")
+    const version = await requireCurrent(this.#options.versions, projectId, calibrationVersionId)
     const all = version.slides.map(({ slideId }) => slideId)
     const pageIds = calibrationPageIdsSchema.parse(scope.kind === "SELECTED_PAGES" ? [...new Set(scope.pageIds)] : all)
-    const pages = []
+    const pages: ProposalPage[] = []
     for (const slideId of pageIds) {
       const page = await this.#options.slides.load(projectId, slideId)
       const beforeDigest = version.slides.find((slide) => slide.slideId === slideId)?.contentDigest
@@ -45,8 +44,10 @@ export class DeckCalibrationProposalService {
       if (await this.#hasDraft(version, slideId)) {
         throw new Error("Deck Calibration requires target Drafts to be checkpointed first")
       }
-      pages.push({ slideId, status: "PENDING" as const, beforeDigest })
+      // A slide on which nothing can be changed keeps no other from it.
+      if (this.#turns.isEditable(page)) pages.push({ slideId, status: "PENDING", beforeDigest })
     }
+    requireElements(pages)
     const at = this.#now()
     const proposalId = this.#options.id()
     await this.#options.proposals.createProposal({
@@ -61,7 +62,7 @@ export class DeckCalibrationProposalService {
       createdAt: at,
       updatedAt: at,
     })
-    return { proposalId, pageIds }
+    return { proposalId, pageIds: pages.map(({ slideId }) => slideId) }
   }
 
   /** The prompt for one page, which starts from what the page is now. */
@@ -87,7 +88,10 @@ export class DeckCalibrationProposalService {
       throw new Error("Deck Calibration target Draft must be checkpointed before regeneration")
     }
     const scope = { kind: "PAGE", pageId: slideId } as const
-    this.#turns.requireEditable(page, scope)
+    if (!this.#turns.isEditable(page)) {
+      await proposals.conflictProposalPage(change)
+      throw new Error("Calibration page can't be changed any more")
+    }
     const authorizationId = this.#options.id()
     const { instruction } = proposal
     const prompt = await this.#turns.begin({ authorizationId, proposalId, page, sessionId, scope, instruction, at })
@@ -111,7 +115,7 @@ export class DeckCalibrationProposalService {
     const version = await this.#options.versions.loadCurrentVersion(projectId)
     if (!version) throw new Error("Current Calibration Version was not found")
     const updatedAt = this.#now()
-    for (const { slideId, beforeDigest } of proposal.pages) {
+    for (const { slideId, beforeDigest } of proposal.pages.filter(isChanged)) {
       const current = version.slides.find((each) => each.slideId === slideId)?.contentDigest
       if (current === beforeDigest && !(await this.#hasDraft(version, slideId))) continue
       return this.#options.proposals.conflictProposalPage({ projectId, proposalId, slideId, updatedAt })

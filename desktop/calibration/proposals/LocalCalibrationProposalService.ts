@@ -6,14 +6,16 @@ import {
 import type { SvgEditCommand } from "@vantelo/contracts/slideEditing"
 import type { ProposalPage, StoredProposal } from "../stores/CalibrationProposal.ts"
 import type { LocalCalibrationContentStore } from "../stores/LocalCalibrationContentStore.ts"
+import { requireCurrent } from "../stores/CalibrationVersion.ts"
 import { DraftChanged } from "../stores/SlideDraft.ts"
 import type { SlideEditAuthorizations } from "../stores/SlideEditAuthorizations.ts"
 import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
 import type { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
+import { pageRules, requireAllowed } from "../svg-edit/allowedChanges.ts"
 import type { LoadedSlide, LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import type { CalibrationVersionService } from "../workspace/CalibrationVersionService.ts"
-import { isDeckScope, requireElements, requireInScope, riskOf, summaryOf } from "./slideEditScope.ts"
+import { isDeckScope, requireInScope, riskOf, summaryOf } from "./slideEditScope.ts"
 import { requireSession, SlideEditTurns } from "./SlideEditTurns.ts"
 
 export interface ProposalServiceOptions {
@@ -47,9 +49,9 @@ export class LocalCalibrationProposalService {
     if (scope.kind !== "ELEMENT" && scope.kind !== "PAGE") {
       throw new Error("Local Calibration requires an element or page scope")
     }
+    const version = await requireCurrent(this.#options.versions, projectId, calibrationVersionId)
     const page = await this.#options.slides.load(projectId, scope.pageId)
-    const version = await this.#options.versions.loadCurrentVersion(projectId)
-    if (!page || version?.id !== calibrationVersionId) throw new Error("Calibration Version is stale")
+    if (!page) throw new Error("Calibration page source is stale")
     requireSession(page, sessionId)
     const entry = version.slides.find(({ slideId }) => slideId === scope.pageId)
     if (entry?.contentDigest !== page.sourceDigest) throw new Error("Calibration page source is stale")
@@ -77,7 +79,10 @@ export class LocalCalibrationProposalService {
     }
   }
 
-  /** Records what the agent has made of one page. Called by the agent's tool, in the engine's process. */
+  /**
+   * Records what the agent has made of one page. Called by the agent's tool, in the engine's process. What is refused can be
+   * put right: its permission is spent with the edit that succeeds.
+   */
   async stage(input: CalibrationProposalEditRequest, sessionId: string): Promise<StoredProposal> {
     const request = calibrationProposalEditRequestSchema.parse(input)
     const { projectId, slideId, proposalId, sourceDigest, commands, authorizationId, instruction } = request
@@ -87,27 +92,37 @@ export class LocalCalibrationProposalService {
     requireSession(page, sessionId)
     await this.#requireSameSource(proposal, page, sourceDigest)
     const { elements } = this.#options.transformer.inspect(page.svg)
-    requireElements(elements)
     requireInScope(proposal.scope, commands, elements)
+    requireAllowed(pageRules(page.project, page.isLocked), commands, elements)
+    const edited = this.#edited(page, commands)
+    // Of a whole deck, some pages are already as their user wants them.
+    if (edited.digest === sourceDigest && !isDeckScope(proposal.scope)) {
+      throw new Error("AI Slide edit commands did not change the page")
+    }
+    await this.#options.content.writeBlob(page.project.projectPath, edited.digest, edited.svg)
     const { projectRevision } = request
     const consumed = { projectId, sessionId, slideId, projectRevision, sourceDigest, instruction }
     await this.#options.authorizations.consume({ id: authorizationId, ...consumed, consumedAt: this.#now() })
-    const images = await this.#resolveResources(projectId, commands)
-    const { svg, digest } = this.#options.transformer.apply(page.svg, commands, images)
-    if (digest === sourceDigest) throw new Error("AI Slide edit commands did not change the page")
-    await this.#options.content.writeBlob(page.project.projectPath, digest, svg)
     const risk = riskOf(proposal.scope, commands)
     const completed = await this.#options.proposals.completeProposalPage({
       projectId,
       proposalId,
       slideId,
       expectedBeforeDigest: sourceDigest,
-      afterDigest: digest,
+      afterDigest: edited.digest,
       risk,
       summary: summaryOf(commands),
       updatedAt: this.#now(),
     })
     return risk === "LOW" ? this.#acceptUnasked(completed, slideId) : completed
+  }
+
+  /** Commands without an effect leave the page to the letter as it is. */
+  #edited({ svg, sourceDigest }: LoadedSlide, commands: readonly SvgEditCommand[]) {
+    const { transformer } = this.#options
+    const untouched = transformer.apply(svg, [])
+    const edited = transformer.apply(svg, commands)
+    return edited.digest === untouched.digest ? { svg, digest: sourceDigest } : edited
   }
 
   /** Takes the place of no draft that the user has written since the request: there the user decides. */
@@ -151,10 +166,11 @@ export class LocalCalibrationProposalService {
     const edited = proposal?.pages[0]
     if (proposal?.status !== "READY" || !edited?.afterDigest) throw new Error("Calibration Proposal is not ready")
     const { project } = await this.#requireUnchanged(proposal, edited)
+    const version = await this.#options.versions.loadCurrentVersion(projectId)
     await this.#options.versionService.saveDraft({
       projectId,
       projectPath: project.projectPath,
-      calibrationVersionId: proposal.baseVersionId,
+      calibrationVersionId: version?.id ?? proposal.baseVersionId,
       slideId: edited.slideId,
       baseDigest: edited.beforeDigest,
       svg: await this.#options.content.readBlob(project.projectPath, edited.afterDigest),
@@ -172,40 +188,30 @@ export class LocalCalibrationProposalService {
     return this.#resolve({ id, projectId, baseVersionId }, "CANCELLED")
   }
 
+  /** Other slides may have become a new version of the deck meanwhile: each counts for itself. */
   async #requireSameSource(proposal: StoredProposal, page: LoadedSlide, sourceDigest: string): Promise<void> {
     const { projectId, id: proposalId } = proposal
-    const version = await this.#options.versions.loadCurrentVersion(projectId)
-    const isDeck = isDeckScope(proposal.scope)
-    // Other pages of the deck may have become a new version meanwhile: there each page counts for itself.
-    if (!version || (!isDeck && version.id !== proposal.baseVersionId)) {
-      await this.#resolve(proposal, "CONFLICTED")
-      throw new Error("Calibration Proposal base Version is stale")
-    }
     const slideId = page.slide.id
     const before = proposal.pages.find((each) => each.slideId === slideId)?.beforeDigest
-    const current = version.slides.find((each) => each.slideId === slideId)?.contentDigest
-    if ([page.sourceDigest, before, current].every((digest) => digest === sourceDigest)) return
+    if (before === sourceDigest && (await this.#isCurrent(page, sourceDigest))) return
     const updatedAt = this.#now()
-    if (isDeck) await this.#options.proposals.conflictProposalPage({ projectId, proposalId, slideId, updatedAt })
-    else await this.#resolve(proposal, "CONFLICTED")
+    if (isDeckScope(proposal.scope)) {
+      await this.#options.proposals.conflictProposalPage({ projectId, proposalId, slideId, updatedAt })
+    } else await this.#resolve(proposal, "CONFLICTED")
     throw new Error("Calibration Proposal source digest is stale")
   }
 
   async #requireUnchanged(proposal: StoredProposal, { slideId, beforeDigest }: ProposalPage): Promise<LoadedSlide> {
     const page = await this.#options.slides.load(proposal.projectId, slideId)
-    const version = await this.#options.versions.loadCurrentVersion(proposal.projectId)
-    if (page?.sourceDigest === beforeDigest && version?.id === proposal.baseVersionId) return page
+    if (page && (await this.#isCurrent(page, beforeDigest))) return page
     await this.#resolve(proposal, "CONFLICTED")
     throw new Error("Calibration Proposal conflicts with the current page")
   }
 
-  async #resolveResources(projectId: string, commands: readonly SvgEditCommand[]) {
-    const named = commands.flatMap((command) => (command.type === "replace-image" ? [command.resourceId] : []))
-    const ids = [...new Set(named)]
-    if (ids.length === 0) return []
-    const images = await this.#options.slides.resolveImageResources(projectId, ids)
-    if (images.length < ids.length) throw new Error("SVG image resource was not found")
-    return images
+  async #isCurrent({ project, slide, sourceDigest }: LoadedSlide, digest: string): Promise<boolean> {
+    const version = await this.#options.versions.loadCurrentVersion(project.id)
+    const current = version?.slides.find(({ slideId }) => slideId === slide.id)?.contentDigest
+    return sourceDigest === digest && current === digest
   }
 
   #resolve(

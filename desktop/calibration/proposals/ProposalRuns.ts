@@ -122,7 +122,9 @@ export class ProposalRuns {
     if (active && isUnderWay(active)) throw new Error("Calibration Project already has an active Workflow")
     if (active) await this.#stop(active, project)
     const left = await proposals.loadActiveProposal(project.id)
-    if (left?.status === "RUNNING") await this.#giveUp(left)
+    // Nobody can accept one whose only slide has changed: asking again begins anew.
+    const isLost = left?.status === "CONFLICTED" && !isDeckScope(left.scope)
+    if (left?.status === "RUNNING" || isLost) await this.#giveUp(left)
   }
 
   #stop(run: WorkflowRunWithSteps, project: ProjectSnapshot): Promise<void> {

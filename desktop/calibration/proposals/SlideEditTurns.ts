@@ -1,11 +1,13 @@
 import type { CalibrationScope } from "@vantelo/contracts/calibration"
 import type { SlideEditAuthorizations } from "../stores/SlideEditAuthorizations.ts"
+import { pageRules, requireAllowed } from "../svg-edit/allowedChanges.ts"
 import type { LoadedSlide } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import { buildAiSlideModificationPrompt } from "./buildAiSlideModificationPrompt.ts"
 import { requireElements, requireTarget } from "./slideEditScope.ts"
 
-const validFor = 5 * 60_000
+/** In milliseconds. A slow model takes as long as it takes: its turn has limits of its own, and the next one a new permission. */
+const validFor = 24 * 60 * 60_000
 
 interface Turn {
   readonly authorizationId: string
@@ -33,15 +35,20 @@ export class SlideEditTurns {
     this.#transformer = transformer
   }
 
-  requireEditable({ svg }: LoadedSlide, scope: CalibrationScope): void {
+  requireEditable({ project, svg, isLocked }: LoadedSlide, scope: CalibrationScope): void {
     const { elements } = this.#transformer.inspect(svg)
+    requireAllowed(pageRules(project, isLocked), [], elements)
     requireElements(elements)
     requireTarget(scope, elements)
   }
 
+  isEditable(page: LoadedSlide): boolean {
+    return !page.isLocked && this.#transformer.inspect(page.svg).elements.length > 0
+  }
+
   /** The prompt for the turn. */
   async begin({ authorizationId, proposalId, page, sessionId, scope, instruction, at }: Turn): Promise<string> {
-    const { project, slide, svg, sourceDigest } = page
+    const { project, slide, svg, sourceDigest, isLocked } = page
     const { elements } = this.#transformer.inspect(svg)
     const state = { slideId: slide.id, projectRevision: project.statusRevision, sourceDigest, instruction }
     await this.#authorizations.create({
@@ -52,7 +59,8 @@ export class SlideEditTurns {
       expiresAt: new Date(Date.parse(at) + validFor).toISOString(),
     })
     const target = scope.kind === "ELEMENT" ? { elementId: scope.elementId } : {}
-    return buildAiSlideModificationPrompt({ ...state, ...target }, authorizationId, elements, proposalId)
+    const { keepsWords } = pageRules(project, isLocked)
+    return buildAiSlideModificationPrompt({ ...state, ...target, keepsWords }, authorizationId, elements, proposalId)
   }
 
   async withdraw(authorizationId: string): Promise<void> {

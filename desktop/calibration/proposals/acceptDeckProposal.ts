@@ -6,7 +6,7 @@ import { rmSync } from "node:fs"
 import { canonicalProjectFolder } from "../../files/paths.ts"
 import type { ProductDatabase } from "../../storage/ProductDatabase.ts"
 import { transaction } from "../../storage/transaction.ts"
-import { findProposal, type StoredProposal } from "../stores/CalibrationProposal.ts"
+import { findProposal, isChanged, type StoredProposal } from "../stores/CalibrationProposal.ts"
 import { findCurrentVersion } from "../stores/CalibrationVersion.ts"
 import {
   draftFile,
@@ -61,13 +61,13 @@ export const acceptDeckProposal = async (
 
 const editedPages = (proposal: StoredProposal | undefined) => {
   if (!proposal) throw new Error("Calibration Proposal was not found")
-  const pages = proposal.pages.flatMap(({ afterDigest, status, ...page }) =>
-    status === "READY" && afterDigest ? [{ ...page, afterDigest }] : [],
+  const pages = proposal.pages.flatMap(({ afterDigest, ...page }) =>
+    page.status === "READY" && afterDigest ? [{ ...page, afterDigest }] : [],
   )
   if (proposal.status !== "READY" || pages.length !== proposal.pages.length) {
     throw new Error("Calibration Proposal is not ready for atomic acceptance")
   }
-  return pages
+  return pages.filter(isChanged)
 }
 
 /** Writes the drafts of which only the rows exist. */

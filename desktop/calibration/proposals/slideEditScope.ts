@@ -3,7 +3,8 @@ import type { EditableSvgElement, SvgEditCommand } from "@vantelo/contracts/slid
 
 export const isDeckScope = ({ kind }: CalibrationScope): boolean => kind === "SELECTED_PAGES" || kind === "DECK"
 
-export const requireElements = (elements: readonly EditableSvgElement[]): void => {
+/** Or pages that have some. */
+export const requireElements = (elements: readonly unknown[]): void => {
   if (elements.length === 0) throw new Error("AI Slide edit requires an editable element")
 }
 
@@ -24,6 +25,21 @@ export const requireInScope = (
   if (unknown) throw new Error(`AI Slide edit element was not found: ${unknown.elementId}`)
   if (scope.kind === "ELEMENT" && commands.some(({ elementId }) => elementId !== scope.elementId)) {
     throw new Error("AI Slide edit may only change the selected element")
+  }
+  requireWholes(commands, elements)
+}
+
+/** Models draw a chart bar by bar, and would move it as often. */
+const requireWholes = (commands: readonly SvgEditCommand[], elements: readonly EditableSvgElement[]): void => {
+  const moved = new Set<number>()
+  for (const { type, elementId } of commands) {
+    const { partOf } = elements.find(({ id }) => id === elementId) ?? {}
+    if (partOf === undefined) continue
+    if (type === "resize") throw new Error(`${elementId} is part of a chart or table, and has no size of its own`)
+    if (type === "move" && moved.has(partOf)) {
+      throw new Error(`${elementId} moves with its whole chart or table: move only one part of it`)
+    }
+    if (type === "move") moved.add(partOf)
   }
 }
 

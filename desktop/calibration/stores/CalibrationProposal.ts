@@ -17,6 +17,9 @@ export interface ProposalPage {
   readonly failureCode?: string | undefined
 }
 
+/** Some pages of a deck were as their user wanted them. */
+export const isChanged = ({ beforeDigest, afterDigest }: ProposalPage): boolean => beforeDigest !== afterDigest
+
 /** What the agent proposes to change in one version of a deck. */
 export interface StoredProposal {
   readonly id: string

@@ -116,6 +116,21 @@ export const listVersions = (database: ProductDatabase, projectId: string): Cali
     .map((version) => ({ ...version, slides: pagesOf(version.id) }))
 }
 
+interface VersionReader {
+  readonly loadCurrentVersion: (projectId: string) => Promise<CalibrationVersion | undefined>
+}
+
+/** The deck's version, which has to be the one that somebody has seen. */
+export const requireCurrent = async (
+  versions: VersionReader,
+  projectId: string,
+  seenId: string,
+): Promise<CalibrationVersion> => {
+  const version = await versions.loadCurrentVersion(projectId)
+  if (version?.id !== seenId) throw new Error("Calibration Version is stale")
+  return version
+}
+
 /** The id of the version that edits, proposals and checks have to be made against. */
 export const currentVersionId = (database: ProductDatabase, projectId: string): string | undefined => {
   const row = database

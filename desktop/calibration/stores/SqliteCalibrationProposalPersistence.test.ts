@@ -51,8 +51,10 @@ const proposedDeck = async (storage: ReturnType<typeof temporaryStorage>, fields
   const conflict = (index: number) => store.conflictProposalPage(of(index))
   const resolve = (status: "ACCEPTED" | "REJECTED" | "CANCELLED" | "CONFLICTED") =>
     store.resolveProposal({ ...change, status, expectedBaseVersionId: baseline.id })
+  /** Its first page is another one. */
   const newVersion = async () => {
-    const version = versionOf(project.id, baseline.slides, { source: "RESTORE", baseVersionId: baseline.id })
+    const slides = baseline.slides.map((page, index) => (index === 0 ? { ...page, contentDigest: afterDigest } : page))
+    const version = versionOf(project.id, slides, { source: "RESTORE", baseVersionId: baseline.id })
     return versions.createVersion(version)
   }
   return { project, store, proposal, change, start, complete, fail, conflict, resolve, newVersion }
@@ -142,11 +144,11 @@ describe("a proposal", () => {
     expect(await store.loadLatestProposal(project.id)).toEqual(next)
   })
 
-  it("is neither made nor accepted for a version that is no longer current", async () => {
+  it("isn't made for a version that is no longer current, nor accepted for pages that have changed", async () => {
     using storage = temporaryStorage()
     const { store, proposal, newVersion, resolve } = await proposedDeck(storage)
     await newVersion()
-    await expect(resolve("ACCEPTED")).rejects.toThrow("base Version is stale")
+    await expect(resolve("ACCEPTED")).rejects.toThrow("base content is stale")
     expect(summaryOf(await resolve("REJECTED"))).toEqual(["REJECTED", undefined, ["PENDING", "PENDING", "PENDING"]])
     await expect(store.createProposal({ ...proposal, id: randomUUID() })).rejects.toThrow("base Version is stale")
   })

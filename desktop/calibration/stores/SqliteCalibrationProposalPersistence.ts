@@ -9,7 +9,7 @@ import {
   type StoredProposal,
   validProposal,
 } from "./CalibrationProposal.ts"
-import { currentVersionId } from "./CalibrationVersion.ts"
+import { currentVersionId, findCurrentVersion } from "./CalibrationVersion.ts"
 import { isDigest, requireFilled } from "./recordRules.ts"
 
 type ProposalStatus = StoredProposal["status"]
@@ -163,7 +163,7 @@ export class SqliteCalibrationProposalPersistence {
         throw new Error("Calibration Proposal base Version changed")
       }
       requireStatus(proposal, ACTIVE, "Calibration Proposal is already resolved")
-      if (status === "ACCEPTED") this.#requireCurrentBase(proposal)
+      if (status === "ACCEPTED") this.#requireSamePages(proposal)
       this.#update(proposal, { status, updatedAt })
       if (status !== "CANCELLED" && status !== "CONFLICTED") return
       this.#database
@@ -193,6 +193,14 @@ export class SqliteCalibrationProposalPersistence {
     if (currentVersionId(this.#database, projectId) !== baseVersionId) {
       throw new Error("Calibration Proposal base Version is stale")
     }
+  }
+
+  /** Its other slides may have changed: those aren't touched. */
+  #requireSamePages({ projectId, pages }: StoredProposal) {
+    const version = findCurrentVersion(this.#database, projectId)
+    const isSame = ({ slideId, beforeDigest }: ProposalPage) =>
+      version?.slides.some((slide) => slide.slideId === slideId && slide.contentDigest === beforeDigest)
+    if (!pages.every(isSame)) throw new Error("Calibration Proposal base content is stale")
   }
 
   #update(

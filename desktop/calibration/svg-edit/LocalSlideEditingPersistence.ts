@@ -17,6 +17,8 @@ export interface LoadedSlide {
   /** The page as it would be exported. */
   readonly svg: string
   readonly sourceDigest: string
+  /** Nobody may change it. */
+  readonly isLocked: boolean
 }
 
 export interface IndexedSlide {
@@ -45,7 +47,7 @@ export class LocalSlideEditingPersistence {
     const project = findProject(this.#database, projectId)
     const row = this.#database.prepare("SELECT * FROM slides WHERE id = ? AND project_id = ?").get(slideId, projectId)
     if (!project || !row) return undefined
-    return loadedFrom(await canonicalProjectFolder(project.projectPath), project, slideTable.fromRow(row))
+    return loadedFrom(await canonicalProjectFolder(project.projectPath), project, indexed(row))
   }
 
   /** All pages of the index. */
@@ -54,7 +56,7 @@ export class LocalSlideEditingPersistence {
     slides,
   }: SlideIndex): Promise<readonly (IndexedSlide & { readonly loaded: LoadedSlide })[]> {
     const folder = await canonicalProjectFolder(project.projectPath)
-    return slides.map((indexed) => ({ ...indexed, loaded: loadedFrom(folder, project, indexed.slide) }))
+    return slides.map((slide) => ({ ...slide, loaded: loadedFrom(folder, project, slide) }))
   }
 
   async loadIndex(projectId: string): Promise<SlideIndex | undefined> {
@@ -68,11 +70,6 @@ export class LocalSlideEditingPersistence {
   /** What may take the place of a picture on a page. */
   listImages(project: ProjectSnapshot): Promise<readonly SlideImageResource[]> {
     return listStoredEditorImageResources(this.#database, project, this.#pictures)
-  }
-
-  async isLocked(projectId: string, slideId: string): Promise<boolean> {
-    const row = this.#database.prepare("SELECT is_locked FROM slides WHERE id = ? AND project_id = ?")
-    return row.get(slideId, projectId)?.["is_locked"] === 1
   }
 
   async resolveImageResources(projectId: string, ids: readonly string[]): Promise<readonly SvgImageReference[]> {
@@ -91,9 +88,9 @@ export class LocalSlideEditingPersistence {
   }
 }
 
-const loadedFrom = (folder: string, project: ProjectSnapshot, slide: GeneratedSlide): LoadedSlide => {
+const loadedFrom = (folder: string, project: ProjectSnapshot, { slide, locked }: IndexedSlide): LoadedSlide => {
   const svg = readSvg(pageSource(folder, slide.svgSourcePath))
-  return { project, slide, svg, sourceDigest: sha256(svg) }
+  return { project, slide, svg, sourceDigest: sha256(svg), isLocked: locked }
 }
 
 const indexed = (row: Row): IndexedSlide => {

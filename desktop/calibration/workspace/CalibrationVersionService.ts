@@ -5,6 +5,7 @@ import {
   type CalibrationVersion,
   manifestDigestOf,
   type NewCalibrationVersion,
+  requireCurrent,
   type VersionPage,
 } from "../stores/CalibrationVersion.ts"
 import type { LocalCalibrationContentStore } from "../stores/LocalCalibrationContentStore.ts"
@@ -86,7 +87,7 @@ export class CalibrationVersionService {
   async saveDraft({ svg, replaces, ...draft }: DraftSave): Promise<SlideDraft> {
     requireDeck(draft)
     const { projectId, projectPath, slideId, baseDigest } = draft
-    const version = await this.#requireCurrent(projectId, draft.calibrationVersionId)
+    const version = await requireCurrent(this.#persistence, projectId, draft.calibrationVersionId)
     if (requireVersionPage(version, slideId).contentDigest !== baseDigest) {
       throw new Error("Calibration Draft base content is stale")
     }
@@ -104,7 +105,7 @@ export class CalibrationVersionService {
   async checkpointDraft(request: DraftCheckpointRequest): Promise<CalibrationVersion> {
     requireDeck(request)
     const { projectId, projectPath, slideId, sourcePath, projectRevision, revisionVersion, intent } = request
-    const version = await this.#requireCurrent(projectId, request.calibrationVersionId)
+    const version = await requireCurrent(this.#persistence, projectId, request.calibrationVersionId)
     const page = requireVersionPage(version, slideId)
     const draft = await this.#persistence.loadDraft(projectId, slideId)
     if (draft?.baseVersionId !== version.id || draft.baseDigest !== page.contentDigest) {
@@ -169,12 +170,6 @@ export class CalibrationVersionService {
         return { sourcePath, expectedDigest, svg: await this.#content.readBlob(projectPath, expectedDigest) }
       }),
     )
-  }
-
-  async #requireCurrent(projectId: string, versionId: string): Promise<CalibrationVersion> {
-    const version = await this.#persistence.loadCurrentVersion(projectId)
-    if (version?.id !== versionId) throw new Error("Calibration Version is stale")
-    return version
   }
 
   #version(fields: Omit<NewCalibrationVersion, "id" | "manifestDigest" | "createdAt">): NewCalibrationVersion {

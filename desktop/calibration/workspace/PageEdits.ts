@@ -2,9 +2,10 @@ import type { CalibrationElementChange } from "@vantelo/contracts/calibrationCom
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { SvgEditCommand } from "@vantelo/contracts/slideEditing"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
-import type { CalibrationVersion, VersionPage } from "../stores/CalibrationVersion.ts"
+import { type CalibrationVersion, requireCurrent, type VersionPage } from "../stores/CalibrationVersion.ts"
 import { DraftChanged, isDraftOf, type SlideDraft } from "../stores/SlideDraft.ts"
 import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
+import { pageRules, type PageRules, requireAllowed } from "../svg-edit/allowedChanges.ts"
 import type { LoadedSlide, LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import type { CommandOf } from "./CalibrationSource.ts"
@@ -35,6 +36,7 @@ interface EditContext {
   readonly version: CalibrationVersion
   readonly page: VersionPage
   readonly slide: LoadedSlide
+  readonly rules: PageRules
   readonly draft: SlideDraft | undefined
   /** The digest of what is stored as the page's draft, of whichever version. */
   readonly stored: string | null
@@ -115,11 +117,10 @@ export class PageEdits {
     const { project, visible } = context
     const { transformer, histories } = this.#options
     const before = histories.latestText(project.id, command.pageId, visible)
-    if (project.workflowType === "beautify-pptx" && this.#changesWords(before, command.change)) {
-      throw new Error("Beautify text is immutable")
-    }
+    const commands = [toSvgCommand(command.change)]
+    requireAllowed(context.rules, commands, transformer.inspect(before).elements)
     const images = await this.#resolveImages(project.id, command.change)
-    const { svg } = transformer.apply(before, [toSvgCommand(command.change)], images)
+    const { svg } = transformer.apply(before, commands, images)
     // Nobody wants to undo that the lowest element was to go lower.
     if (svg === before && svg === visible) return
     // First the history: an edit that can't be stored now can be stored later.
@@ -163,23 +164,16 @@ export class PageEdits {
     { projectId, calibrationVersionId, pageId }: PageCommand,
   ): Promise<EditContext> {
     const { versions, slides } = this.#options
-    const version = await versions.loadCurrentVersion(projectId)
-    if (version?.id !== calibrationVersionId) throw new Error("Calibration Version is stale")
+    const version = await requireCurrent(versions, projectId, calibrationVersionId)
     const page = version.slides.find(({ slideId }) => slideId === pageId)
     const slide = await slides.load(projectId, pageId)
     if (!page || slide?.sourceDigest !== page.contentDigest) throw new Error("Calibration page is stale")
-    if (await slides.isLocked(projectId, pageId)) throw new Error("Calibration page does not support direct editing")
+    const rules = pageRules(project, slide.isLocked)
+    requireAllowed(rules, [], [])
     const found = await versions.readDraft(project, pageId)
     const current = found && isDraftOf(version, found.draft) ? found : undefined
     const stored = found?.draft.draftDigest ?? null
-    return { project, version, page, slide, draft: current?.draft, stored, visible: current?.svg ?? slide.svg }
-  }
-
-  #changesWords(visible: string, change: CalibrationElementChange): boolean {
-    if (change.kind === "TEXT") return true
-    if (change.kind !== "DELETE") return false
-    const { elements } = this.#options.transformer.inspect(visible)
-    return elements.find(({ id }) => id === change.elementId)?.kind === "text"
+    return { project, version, page, slide, rules, draft: current?.draft, stored, visible: current?.svg ?? slide.svg }
   }
 
   async #resolveImages(projectId: string, change: CalibrationElementChange) {

@@ -2,7 +2,7 @@ import type { CalibrationCommand } from "@vantelo/contracts/calibrationCommands"
 import type { QualityCenterSnapshot } from "@vantelo/contracts/quality"
 import type { QualityCenterService } from "../../lifecycle/quality/QualityCenterService.ts"
 import { sha256 } from "../../files/sha256.ts"
-import type { CalibrationVersion } from "../stores/CalibrationVersion.ts"
+import { type CalibrationVersion, requireCurrent } from "../stores/CalibrationVersion.ts"
 import { ruleIdOf } from "../stores/CheckEvidence.ts"
 import type {
   EvidenceBundle,
@@ -75,7 +75,7 @@ export class VanteloCalibrationEvidence {
   }
 
   async revoke({ projectId, calibrationVersionId, acceptanceId }: Command<"REVOKE_WARNING_ACCEPTANCE">) {
-    await this.#requireCurrent(projectId, calibrationVersionId)
+    await requireCurrent(this.#options.versions, projectId, calibrationVersionId)
     await this.#evidence.revoke(projectId, calibrationVersionId, acceptanceId)
   }
 
@@ -87,14 +87,8 @@ export class VanteloCalibrationEvidence {
   }
 
   async #read(projectId: string, versionId: string) {
-    const version = await this.#requireCurrent(projectId, versionId)
+    const version = await requireCurrent(this.#options.versions, projectId, versionId)
     const quality = await this.#options.quality.load(projectId)
     return { version, quality, bundle: await this.#evidence.load(projectId, versionId) }
-  }
-
-  async #requireCurrent(projectId: string, versionId: string): Promise<CalibrationVersion> {
-    const version = await this.#options.versions.loadCurrentVersion(projectId)
-    if (version?.id !== versionId) throw new Error("Calibration Version is stale")
-    return version
   }
 }

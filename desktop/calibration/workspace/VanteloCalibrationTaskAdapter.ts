@@ -5,6 +5,7 @@ import { moveProject } from "../../lifecycle/project/moveProject.ts"
 import type { ProjectFinder } from "../../lifecycle/project/requireActiveProject.ts"
 import type { QuickGenerationQualityService } from "../../lifecycle/quality/QuickGenerationQualityService.ts"
 import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
+import { requireCurrent } from "../stores/CalibrationVersion.ts"
 import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
 import type { ProposalRuns } from "../proposals/ProposalRuns.ts"
 import type { CalibrationTaskPort, CommandOf } from "./CalibrationSource.ts"
@@ -63,8 +64,7 @@ export class VanteloCalibrationTaskAdapter implements CalibrationTaskPort {
   async #requireCurrent(projectId: string, versionId: string): Promise<ProjectSnapshot> {
     const project = await this.#options.projects.findById(projectId)
     if (!project || project.deletedAt !== undefined) throw new Error("Calibration Project was not found")
-    const version = await this.#options.versions.loadCurrentVersion(projectId)
-    if (version?.id !== versionId) throw new Error("Calibration Version is stale")
+    await requireCurrent(this.#options.versions, projectId, versionId)
     return project
   }
 

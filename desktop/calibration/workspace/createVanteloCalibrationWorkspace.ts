@@ -18,6 +18,7 @@ import { DeckCalibrationProposalService } from "../proposals/DeckCalibrationProp
 import { LocalCalibrationProposalService } from "../proposals/LocalCalibrationProposalService.ts"
 import { ProposalRuns } from "../proposals/ProposalRuns.ts"
 import { isDeckScope } from "../proposals/slideEditScope.ts"
+import { requireCurrent } from "../stores/CalibrationVersion.ts"
 import type { StoredProposal } from "../stores/CalibrationProposal.ts"
 import { SlideEditAuthorizations } from "../stores/SlideEditAuthorizations.ts"
 import { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
@@ -115,8 +116,7 @@ export const createVanteloCalibrationWorkspace = (dependencies: CalibrationDepen
   })
   const restore = async ({ projectId, calibrationVersionId, restoreVersionId }: CommandOf<"RESTORE_VERSION">) => {
     const { projectPath } = await requireActiveProject(projects, projectId)
-    const version = await versions.loadCurrentVersion(projectId)
-    if (version?.id !== calibrationVersionId) throw new Error("Calibration Version is stale")
+    await requireCurrent(versions, projectId, calibrationVersionId)
     const deck = (await slides.loadIndex(projectId))?.slides ?? []
     if (deck.length === 0) throw new Error("Calibration restore page roster is unavailable")
     const pages = deck.map(({ slide }) => ({ slideId: slide.id, sourcePath: slide.svgSourcePath }))

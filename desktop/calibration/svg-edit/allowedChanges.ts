@@ -1,0 +1,36 @@
+/** Whether a page may be changed so. Its user and the agent get the same answer. */
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { EditableSvgElement, SvgEditCommand } from "@vantelo/contracts/slideEditing"
+
+export interface PageRules {
+  readonly isLocked: boolean
+  /** The words of somebody else's deck aren't changed while it becomes beautiful. */
+  readonly keepsWords: boolean
+}
+
+export const pageRules = ({ workflowType }: Pick<ProjectSnapshot, "workflowType">, isLocked: boolean): PageRules => ({
+  isLocked,
+  keepsWords: workflowType === "beautify-pptx",
+})
+
+/** `elements` are those of the page before the changes. */
+export const requireAllowed = (
+  { isLocked, keepsWords }: PageRules,
+  commands: readonly SvgEditCommand[],
+  elements: readonly EditableSvgElement[],
+): void => {
+  if (isLocked) throw new Error("Calibration page does not support direct editing")
+  if (keepsWords && commands.some((command) => changesWords(command, elements))) {
+    throw new Error("Beautify text is immutable")
+  }
+}
+
+const changesWords = ({ type, elementId }: SvgEditCommand, elements: readonly EditableSvgElement[]): boolean => {
+  if (type === "set-text") return true
+  if (type !== "delete") return false
+  const deleted = elements.find(({ id }) => id === elementId)
+  // A chart goes with all of its labels.
+  return elements.some(
+    (each) => each.kind === "text" && (each === deleted || (each.partOf ?? 0) === (deleted?.partOf ?? Number.NaN)),
+  )
+}
