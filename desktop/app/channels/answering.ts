@@ -25,6 +25,7 @@ export type Answers<Rows extends Readonly<Record<string, Channel>>> = {
 const unreported: ReadonlySet<string | undefined> = new Set([
   "PROJECT_NOT_FOUND",
   "PROJECT_BUSY",
+  "CALIBRATION_NOT_READY",
   "STALE_REVISION",
   "PLAN_BLOCKED",
   "STORAGE_UNAVAILABLE",

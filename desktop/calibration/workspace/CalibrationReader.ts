@@ -58,6 +58,11 @@ export interface CalibrationReaderOptions {
 /** In milliseconds. Longer than an engine takes to start. */
 const enginePatience = 10_000
 
+/** Nobody can polish the deck yet: whoever wants to know that asks for it. */
+export class DeckNotReady extends Error {
+  override readonly name = "DeckNotReady"
+}
+
 interface Deck {
   readonly deck: readonly DeckSlide[]
   readonly version: CalibrationVersion
@@ -171,7 +176,7 @@ export class CalibrationReader {
   async #readDeck(project: ProjectSnapshot): Promise<Deck> {
     const read = async () => {
       const index = await this.#options.slides.loadIndex(project.id)
-      if (!index || index.slides.length === 0) throw new Error("Calibration Project has no generated pages")
+      if (!index || index.slides.length === 0) throw new DeckNotReady("Calibration Project has no generated pages")
       const deck = await this.#options.slides.loadAll(index)
       return { deck, version: await this.#currentVersion(project, deck) }
     }
@@ -229,7 +234,7 @@ export class CalibrationReader {
     const current = await versions.loadCurrentVersion(project.id)
     if (current) return current
     if ((await this.#options.pageOwner(project)) === "agent") {
-      throw new Error("Calibration Project is still being generated")
+      throw new DeckNotReady("Calibration Project is still being generated")
     }
     const pages = deck.map(({ slide, loaded }) => ({
       slideId: slide.id,
