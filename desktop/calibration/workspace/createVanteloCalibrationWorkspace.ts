@@ -16,10 +16,8 @@ import type { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteW
 import { acceptDeckProposal, restoreDraftFiles } from "../proposals/acceptDeckProposal.ts"
 import { DeckCalibrationProposalService } from "../proposals/DeckCalibrationProposalService.ts"
 import { LocalCalibrationProposalService } from "../proposals/LocalCalibrationProposalService.ts"
+import { ProposalDecisions } from "../proposals/ProposalDecisions.ts"
 import { ProposalRuns } from "../proposals/ProposalRuns.ts"
-import { isDeckScope } from "../proposals/slideEditScope.ts"
-import { requireCurrent } from "../stores/CalibrationVersion.ts"
-import type { StoredProposal } from "../stores/CalibrationProposal.ts"
 import { SlideEditAuthorizations } from "../stores/SlideEditAuthorizations.ts"
 import { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
 import { LocalCalibrationContentStore } from "../stores/LocalCalibrationContentStore.ts"
@@ -33,11 +31,12 @@ import { XmlLocalCalibrationChecker } from "../svg-edit/XmlLocalCalibrationCheck
 import { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import { CalibrationPages } from "./CalibrationPages.ts"
 import { CalibrationReader, type FocusStore } from "./CalibrationReader.ts"
-import type { CalibrationSourcePort, CommandOf } from "./CalibrationSource.ts"
+import type { CalibrationSourcePort } from "./CalibrationSource.ts"
 import { CalibrationVersionService } from "./CalibrationVersionService.ts"
 import { DeliveryCalibrationService } from "./DeliveryCalibrationService.ts"
 import { EditHistories } from "./EditHistories.ts"
 import { PageEdits } from "./PageEdits.ts"
+import { restoreVersion } from "./restoreVersion.ts"
 import { VanteloCalibrationEvidence } from "./VanteloCalibrationEvidence.ts"
 import { VanteloCalibrationTaskAdapter } from "./VanteloCalibrationTaskAdapter.ts"
 import { VanteloCalibrationWorkspaceService } from "./VanteloCalibrationWorkspaceService.ts"
@@ -114,17 +113,8 @@ export const createVanteloCalibrationWorkspace = (dependencies: CalibrationDepen
     pageOwner: (project) => pageOwner({ pages: new LocalGeneratedPages(database), workflows }, project),
     agentAvailable: async (path) => (await sessions?.hasTools(path, [VANTELO_APPLY_AI_SLIDE_EDIT_TOOL])) ?? false,
   })
-  const restore = async ({ projectId, calibrationVersionId, restoreVersionId }: CommandOf<"RESTORE_VERSION">) => {
-    const { projectPath } = await requireActiveProject(projects, projectId)
-    await requireCurrent(versions, projectId, calibrationVersionId)
-    const deck = (await slides.loadIndex(projectId))?.slides ?? []
-    if (deck.length === 0) throw new Error("Calibration restore page roster is unavailable")
-    const pages = deck.map(({ slide }) => ({ slideId: slide.id, sourcePath: slide.svgSourcePath }))
-    await versionService.restoreVersion({ projectId, projectPath, targetVersionId: restoreVersionId, pages })
-    // A step back or forth would lead to the deck as it was before.
-    for (const { slideId } of pages) histories.forget(projectId, slideId)
-  }
-  const isForDeck = (proposal: StoredProposal | undefined) => proposal !== undefined && isDeckScope(proposal.scope)
+  const rememberDraft: PageEdits["rememberDraft"] = (...page) => edits.rememberDraft(...page)
+  const decisions = new ProposalDecisions({ projects, proposals, local, deck, rememberDraft })
   const tasks = new VanteloCalibrationTaskAdapter({ projects, versions, quality: qualityRunner, runs, recovery, id })
   const source: CalibrationSourcePort = {
     load: (projectId, asksEngine) => reader.read(projectId, asksEngine),
@@ -141,25 +131,11 @@ export const createVanteloCalibrationWorkspace = (dependencies: CalibrationDepen
       ACCEPT_WARNING: (command) => evidence.accept(command),
       REVOKE_WARNING_ACCEPTANCE: (command) => evidence.revoke(command),
       CONFIRM_DELIVERY: (command) => evidence.confirm(command),
-      RESTORE_VERSION: restore,
-      async ACCEPT_PROPOSAL({ projectId, proposalId }) {
-        const proposal = await proposals.loadProposal(projectId, proposalId)
-        if (!isForDeck(proposal)) {
-          for (const { slideId } of proposal?.pages ?? []) await edits.rememberDraft(projectId, slideId)
-          return void (await local.accept(proposalId, projectId))
-        }
-        const { projectPath } = await requireActiveProject(projects, projectId)
-        await deck.accept(proposalId, projectId, projectPath)
-      },
-      async REJECT_PROPOSAL({ projectId, calibrationVersionId, proposalId }) {
-        const proposal = await proposals.loadProposal(projectId, proposalId)
-        if (isForDeck(proposal)) await deck.reject(proposalId, projectId)
-        // The deck may have had new versions since: nobody could be rid of the proposal then.
-        else await local.reject(proposalId, projectId, proposal?.baseVersionId ?? calibrationVersionId)
-      },
+      RESTORE_VERSION: (command) => restoreVersion(shared, command),
+      ACCEPT_PROPOSAL: (command) => decisions.accept(command),
+      REJECT_PROPOSAL: (command) => decisions.reject(command),
+      SHRINK_PROPOSAL: (command) => decisions.shrink(command),
       CANCEL_PROPOSAL: (command) => tasks.cancel(command),
-      SHRINK_PROPOSAL: async ({ projectId, proposalId, pageIds }) =>
-        void (await deck.shrink(proposalId, projectId, pageIds)),
     },
   }
   return new VanteloCalibrationWorkspaceService(new DeliveryCalibrationService(source, tasks), work, runs)

@@ -1,0 +1,51 @@
+import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
+import type { StoredProposal } from "../stores/CalibrationProposal.ts"
+import type { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
+import type { CommandOf } from "../workspace/CalibrationSource.ts"
+import type { DeckCalibrationProposalService } from "./DeckCalibrationProposalService.ts"
+import type { LocalCalibrationProposalService } from "./LocalCalibrationProposalService.ts"
+import { isDeckScope } from "./slideEditScope.ts"
+
+interface Options {
+  readonly projects: ProjectFinder
+  readonly proposals: SqliteCalibrationProposalPersistence
+  readonly local: LocalCalibrationProposalService
+  readonly deck: DeckCalibrationProposalService
+  /** Keeps the user's own draft of a page among the steps to undo, before the proposal takes its place. */
+  readonly rememberDraft: (projectId: string, pageId: string) => Promise<void>
+}
+
+/** What the user says to a proposal, for one page or for many. */
+export class ProposalDecisions {
+  readonly #options: Options
+
+  constructor(options: Options) {
+    this.#options = options
+  }
+
+  async accept({ projectId, proposalId }: CommandOf<"ACCEPT_PROPOSAL">): Promise<void> {
+    const { projects, proposals, local, deck, rememberDraft } = this.#options
+    const proposal = await proposals.loadProposal(projectId, proposalId)
+    if (isForDeck(proposal)) {
+      const { projectPath } = await requireActiveProject(projects, projectId)
+      await deck.accept(proposalId, projectId, projectPath)
+      return
+    }
+    for (const { slideId } of proposal?.pages ?? []) await rememberDraft(projectId, slideId)
+    await local.accept(proposalId, projectId)
+  }
+
+  async reject({ projectId, calibrationVersionId, proposalId }: CommandOf<"REJECT_PROPOSAL">): Promise<void> {
+    const { proposals, local, deck } = this.#options
+    const proposal = await proposals.loadProposal(projectId, proposalId)
+    if (isForDeck(proposal)) await deck.reject(proposalId, projectId)
+    // The deck may have had new versions since: nobody could be rid of the proposal then.
+    else await local.reject(proposalId, projectId, proposal?.baseVersionId ?? calibrationVersionId)
+  }
+
+  async shrink({ projectId, proposalId, pageIds }: CommandOf<"SHRINK_PROPOSAL">): Promise<void> {
+    await this.#options.deck.shrink(proposalId, projectId, pageIds)
+  }
+}
+
+const isForDeck = (proposal: StoredProposal | undefined) => proposal !== undefined && isDeckScope(proposal.scope)

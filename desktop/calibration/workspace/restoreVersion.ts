@@ -1,0 +1,30 @@
+import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
+import { requireCurrent } from "../stores/CalibrationVersion.ts"
+import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
+import type { LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
+import type { CommandOf } from "./CalibrationSource.ts"
+import type { CalibrationVersionService } from "./CalibrationVersionService.ts"
+import type { EditHistories } from "./EditHistories.ts"
+
+interface Options {
+  readonly projects: ProjectFinder
+  readonly versions: SqliteCalibrationPersistence
+  readonly versionService: CalibrationVersionService
+  readonly slides: LocalSlideEditingPersistence
+  readonly histories: EditHistories
+}
+
+/** Gives every page of the deck back as it was in an earlier version. */
+export const restoreVersion = async (
+  { projects, versions, versionService, slides, histories }: Options,
+  { projectId, calibrationVersionId, restoreVersionId }: CommandOf<"RESTORE_VERSION">,
+): Promise<void> => {
+  const { projectPath } = await requireActiveProject(projects, projectId)
+  await requireCurrent(versions, projectId, calibrationVersionId)
+  const deck = (await slides.loadIndex(projectId))?.slides ?? []
+  if (deck.length === 0) throw new Error("Calibration restore page roster is unavailable")
+  const pages = deck.map(({ slide }) => ({ slideId: slide.id, sourcePath: slide.svgSourcePath }))
+  await versionService.restoreVersion({ projectId, projectPath, targetVersionId: restoreVersionId, pages })
+  // A step back or forth would lead to the deck as it was before.
+  for (const { slideId } of pages) histories.forget(projectId, slideId)
+}
