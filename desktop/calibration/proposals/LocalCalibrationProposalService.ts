@@ -13,6 +13,7 @@ import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPe
 import type { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
 import { pageRules, requireAllowed } from "../svg-edit/allowedChanges.ts"
 import type { LoadedSlide, LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
+import { textsOffPage } from "../svg-edit/textsOffPage.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import type { CalibrationVersionService } from "../workspace/CalibrationVersionService.ts"
 import { isDeckScope, requireInScope, riskOf, summaryOf } from "./slideEditScope.ts"
@@ -99,6 +100,7 @@ export class LocalCalibrationProposalService {
     if (edited.digest === sourceDigest && !isDeckScope(proposal.scope)) {
       throw new Error("AI Slide edit commands did not change the page")
     }
+    this.#requireOnPage(page.svg, edited.svg)
     await this.#options.content.writeBlob(page.project.projectPath, edited.digest, edited.svg)
     const { projectRevision } = request
     const consumed = { projectId, sessionId, slideId, projectRevision, sourceDigest, instruction }
@@ -123,6 +125,14 @@ export class LocalCalibrationProposalService {
     const untouched = transformer.apply(svg, [])
     const edited = transformer.apply(svg, commands)
     return edited.digest === untouched.digest ? { svg, digest: sourceDigest } : edited
+  }
+
+  /** The agent doesn't see the page. */
+  #requireOnPage(before: string, after: string): void {
+    const { transformer } = this.#options
+    const known = new Set(textsOffPage(transformer.inspect(before)).map(({ id }) => id))
+    const text = textsOffPage(transformer.inspect(after)).find(({ id }) => !known.has(id))
+    if (text) throw new Error(`${text.id} would run off the slide: shorten it, or make it smaller`)
   }
 
   /** Takes the place of no draft that the user has written since the request: there the user decides. */

@@ -1,9 +1,14 @@
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
-import { type EditableSlideDocument, editableSlideDocumentSchema } from "@vantelo/contracts/slideEditing"
+import {
+  type EditableSlideDocument,
+  editableSlideDocumentSchema,
+  type EditableSvgElement,
+} from "@vantelo/contracts/slideEditing"
 import type { DraftText } from "../stores/SqliteCalibrationPersistence.ts"
 import type { IndexedSlide, LoadedSlide } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import { forSlides, PreviewPictures } from "../svg-edit/PreviewPictures.ts"
 import { inlineSvgProjectImages } from "../svg-edit/projectImages.ts"
+import { textsOffPage } from "../svg-edit/textsOffPage.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import type { CalibrationSourcePage } from "./CalibrationSource.ts"
 import { Recollection } from "./Recollection.ts"
@@ -21,6 +26,18 @@ const neighboursWait = 200
 type PreviewSize = "slide" | "list"
 
 type Inspection = ReturnType<XmlSvgEditTransformer["inspect"]> | undefined
+type Canvas = EditableSlideDocument["canvas"]
+
+/** In pixels. Authors round. */
+const slack = 2
+
+/** Whoever clicks beside everything means nothing, and not what lies below it all. The agent may be asked for it. */
+const isBackground = ({ kind, x, y, width, height }: EditableSvgElement, canvas: Canvas): boolean =>
+  kind === "shape" &&
+  x <= slack &&
+  y <= slack &&
+  x + width >= canvas.width - slack &&
+  y + height >= canvas.height - slack
 
 /** The pages of a deck as they are with their drafts. A page that hasn't changed isn't looked at again. */
 export class CalibrationPages {
@@ -96,6 +113,7 @@ export class CalibrationPages {
       contentDigest: loaded.sourceDigest,
       editableElementCount: inspected?.elements.length ?? 0,
       locked,
+      runsOff: inspected !== undefined && textsOffPage(inspected).length > 0,
       // More elements than the record allows: such a page can still be changed by words.
       document: inspected && this.#document(digest, { ...state, ...inspected }),
     }
@@ -127,7 +145,8 @@ export class CalibrationPages {
 
   #inspect(svg: string): Inspection {
     try {
-      return this.#transformer.inspect(svg)
+      const { canvas, elements } = this.#transformer.inspect(svg)
+      return { canvas, elements: elements.filter((element) => !isBackground(element, canvas)) }
     } catch {
       return undefined
     }

@@ -27,6 +27,8 @@ export interface CalibrationSourcePage {
   readonly contentDigest: string
   readonly editableElementCount: number
   readonly locked: boolean
+  /** What no check has seen yet, and every one will refuse. */
+  readonly runsOff: boolean
   readonly document?: EditableSlideDocument | undefined
 }
 

@@ -13,7 +13,9 @@ const pending: ReadonlySet<CalibrationProposal["status"]> = new Set(["RUNNING", 
 export const isPendingProposal = (proposal: Pick<CalibrationProposal, "status"> | undefined): boolean =>
   proposal !== undefined && pending.has(proposal.status)
 
-const issueItem = (kind: "BLOCKING_ISSUE" | "WARNING", { id, pageId, summaryKey }: CalibrationQualityIssue) => ({
+type Issue = Pick<CalibrationQualityIssue, "id" | "pageId" | "severity" | "summaryKey">
+
+const issueItem = (kind: "BLOCKING_ISSUE" | "WARNING", { id, pageId, summaryKey }: Issue) => ({
   id: `issue:${id}`.slice(0, 160),
   kind,
   ...(pageId !== undefined && { pageId }),
@@ -37,7 +39,7 @@ const delivery = (kind: "EXPORT" | "REVIEW_CONFIRM", name: "export" | "review") 
 })
 
 export const buildCalibrationQueue = (
-  issues: readonly CalibrationQualityIssue[],
+  issues: readonly Issue[],
   proposal: CalibrationProposal | undefined,
   ready: boolean,
 ): Item[] => {

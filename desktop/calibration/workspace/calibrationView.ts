@@ -7,6 +7,7 @@ import type {
   DeliveryCalibrationWorkspace,
 } from "@vantelo/contracts/calibration"
 import { buildCalibrationQueue, calculateDeliveryReadiness, isPendingProposal } from "./buildCalibrationQueue.ts"
+import { calibrationIssueSummaryKey } from "./calibrationIssues.ts"
 import { pageCalibrationCapabilities, workspaceCalibrationCapabilities } from "./calibrationCapabilities.ts"
 import type { CalibrationSource } from "./CalibrationSource.ts"
 import { projectCalibrationTimeline } from "./projectCalibrationTimeline.ts"
@@ -43,6 +44,17 @@ const issuesOf = (
   )
 }
 
+/** The pages of which the export would say only at the end that a text runs off. A check of the page as it is knows better. */
+const refusedPages = ({ pages, drafts }: CalibrationSource, evidence: CalibrationEvidence | undefined) =>
+  pages.filter(({ id, runsOff }) => runsOff && (!evidence || drafts.some(({ slideId }) => slideId === id)))
+
+const runsOffIssue = ({ id: pageId }: CalibrationSource["pages"][number]) => ({
+  id: `text-bounds:${pageId}`,
+  pageId,
+  severity: "error" as const,
+  summaryKey: calibrationIssueSummaryKey("text-bounds", "error"),
+})
+
 /**
  * What the page is told, still without pictures. Only what follows from the records: nothing is remembered from one time to
  * the next.
@@ -51,7 +63,8 @@ export const calibrationView = (source: CalibrationSource, requestedFocus?: Cali
   const { project, version, pages, drafts, proposal, activity, agentAvailable, qualityAvailable } = source
   const evidence = currentEvidence(source)
   const issues = issuesOf(source, evidence)
-  const errors = issues.filter(({ severity }) => severity === "error")
+  const refused = refusedPages(source, evidence)
+  const errors = [...issues.filter(({ severity }) => severity === "error"), ...refused.map(runsOffIssue)]
   const pendingProposal = isPendingProposal(proposal)
   const confirmation =
     source.confirmation?.current && source.confirmation.evidenceId === evidence?.id ? source.confirmation : undefined
@@ -76,7 +89,7 @@ export const calibrationView = (source: CalibrationSource, requestedFocus?: Cali
     project,
     calibrationVersion: versionView(version),
     readiness,
-    pages: pages.map((page) => pageView(source, page, focus, pendingProposal)),
+    pages: pages.map((page) => pageView(source, page, focus, pendingProposal, refused.includes(page))),
     queue,
     focus,
     ...editingContext(source, focus),
@@ -147,6 +160,7 @@ const pageView = (
   page: CalibrationSource["pages"][number],
   focus: CalibrationFocus,
   pendingProposal: boolean,
+  isRefused: boolean,
 ): Workspace["pages"][number] => {
   const { id, pageIndex, title, editableElementCount, locked } = page
   const isProposed = pendingProposal && proposal?.pages.some(({ pageId }) => pageId === id)
@@ -155,8 +169,8 @@ const pageView = (
     id,
     pageIndex,
     ...(title !== undefined && { title }),
-    state: isProposed ? "PROPOSAL" : quiet,
-    issueCounts: { errors: 0, warnings: 0 },
+    state: isRefused ? "ISSUE" : isProposed ? "PROPOSAL" : quiet,
+    issueCounts: { errors: Number(isRefused), warnings: 0 },
     capabilities: pageCalibrationCapabilities({
       editableElementCount,
       locked,
