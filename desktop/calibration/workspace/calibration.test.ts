@@ -603,6 +603,17 @@ it("takes a request although the generation had failed once its deck was there",
   expect((await test.settled()).proposal?.status).toBe("READY")
 })
 
+it("goes on in a new session when the engine has lost the old one", async () => {
+  const forgetful = (database: ProductDatabase): AgentSessionPort => ({
+    ...agent(() => writes("new"))(database),
+    validate: async ({ sessionId }) => sessionId === "ses_new",
+    create: async () => ({ id: "ses_new" }) as Awaited<ReturnType<AgentSessionPort["create"]>>,
+  })
+  using test = await open(forgetful)
+  await test.ask("better", { kind: "DECK" })
+  expect((await test.settled()).proposal?.status).toBe("READY")
+})
+
 it("takes the next request after the user has stopped an agent that never answers", async () => {
   const answers = [new Promise<Edit>(() => {})]
   using test = await open(agent(() => answers.pop() ?? writes("new")))
