@@ -94,7 +94,7 @@ export class LocalCalibrationProposalService {
     await this.#requireSameSource(proposal, page, sourceDigest)
     const { elements } = this.#options.transformer.inspect(page.svg)
     requireInScope(proposal.scope, commands, elements)
-    requireAllowed(pageRules(page.project, page.isLocked), commands, elements)
+    requireAllowed(pageRules(page.project, page.isLocked), commands, () => elements)
     const edited = this.#edited(page, commands)
     // Of a whole deck, some pages are already as their user wants them.
     if (edited.digest === sourceDigest && !isDeckScope(proposal.scope)) {

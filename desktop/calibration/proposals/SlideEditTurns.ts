@@ -1,6 +1,6 @@
 import type { CalibrationScope } from "@vantelo/contracts/calibration"
 import type { SlideEditAuthorizations } from "../stores/SlideEditAuthorizations.ts"
-import { pageRules, requireAllowed } from "../svg-edit/allowedChanges.ts"
+import { pageRules, requireUnlocked } from "../svg-edit/allowedChanges.ts"
 import type { LoadedSlide } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import { buildAiSlideModificationPrompt } from "./buildAiSlideModificationPrompt.ts"
@@ -36,8 +36,8 @@ export class SlideEditTurns {
   }
 
   requireEditable({ project, svg, isLocked }: LoadedSlide, scope: CalibrationScope): void {
+    requireUnlocked(pageRules(project, isLocked))
     const { elements } = this.#transformer.inspect(svg)
-    requireAllowed(pageRules(project, isLocked), [], elements)
     requireElements(elements)
     requireTarget(scope, elements)
   }

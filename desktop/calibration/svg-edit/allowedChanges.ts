@@ -13,16 +13,20 @@ export const pageRules = ({ workflowType }: Pick<ProjectSnapshot, "workflowType"
   keepsWords: workflowType === "beautify-pptx",
 })
 
-/** `elements` are those of the page before the changes. */
-export const requireAllowed = (
-  { isLocked, keepsWords }: PageRules,
-  commands: readonly SvgEditCommand[],
-  elements: readonly EditableSvgElement[],
-): void => {
+export const requireUnlocked = ({ isLocked }: PageRules): void => {
   if (isLocked) throw new Error("Calibration page does not support direct editing")
-  if (keepsWords && commands.some((command) => changesWords(command, elements))) {
-    throw new Error("Beautify text is immutable")
-  }
+}
+
+/** `inspect` gives the elements of the page before the changes. Most decks needn't be looked at. */
+export const requireAllowed = (
+  rules: PageRules,
+  commands: readonly SvgEditCommand[],
+  inspect: () => readonly EditableSvgElement[],
+): void => {
+  requireUnlocked(rules)
+  if (!rules.keepsWords) return
+  const elements = inspect()
+  if (commands.some((command) => changesWords(command, elements))) throw new Error("Beautify text is immutable")
 }
 
 const changesWords = ({ type, elementId }: SvgEditCommand, elements: readonly EditableSvgElement[]): boolean => {

@@ -5,7 +5,7 @@ import { type ProjectFinder, requireActiveProject } from "../../lifecycle/projec
 import { type CalibrationVersion, requireCurrent, type VersionPage } from "../stores/CalibrationVersion.ts"
 import { DraftChanged, isDraftOf, type SlideDraft } from "../stores/SlideDraft.ts"
 import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
-import { pageRules, type PageRules, requireAllowed } from "../svg-edit/allowedChanges.ts"
+import { pageRules, type PageRules, requireAllowed, requireUnlocked } from "../svg-edit/allowedChanges.ts"
 import type { LoadedSlide, LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import type { CommandOf } from "./CalibrationSource.ts"
@@ -118,7 +118,7 @@ export class PageEdits {
     const { transformer, histories } = this.#options
     const before = histories.latestText(project.id, command.pageId, visible)
     const commands = [toSvgCommand(command.change)]
-    requireAllowed(context.rules, commands, transformer.inspect(before).elements)
+    requireAllowed(context.rules, commands, () => transformer.inspect(before).elements)
     const images = await this.#resolveImages(project.id, command.change)
     const { svg } = transformer.apply(before, commands, images)
     // Nobody wants to undo that the lowest element was to go lower.
@@ -169,7 +169,7 @@ export class PageEdits {
     const slide = await slides.load(projectId, pageId)
     if (!page || slide?.sourceDigest !== page.contentDigest) throw new Error("Calibration page is stale")
     const rules = pageRules(project, slide.isLocked)
-    requireAllowed(rules, [], [])
+    requireUnlocked(rules)
     const found = await versions.readDraft(project, pageId)
     const current = found && isDraftOf(version, found.draft) ? found : undefined
     const stored = found?.draft.draftDigest ?? null
