@@ -155,6 +155,11 @@ it("breaks a title where its room ends, and lets nobody make two titles of it", 
   expect(linesIn(larger)).toEqual(["60 96 Trips", "60 168 doubled"])
 })
 
+it("changes nothing where the words are already those", () => {
+  const measured = titled.replace("<text ", '<text data-vantelo-width="250" ')
+  expect(apply(measured, { type: "set-text", elementId: "t", value: "Trips doubled" })).toBe(apply(measured))
+})
+
 it("lets lines end before what stands beside them", () => {
   const beside = '<text id="t" x="60" y="96" font-size="20">Rides</text><rect x="200" y="80" width="90" height="20"/>'
   const written = apply(beside, { type: "set-text", elementId: "t", value: "Rides and repairs" })
