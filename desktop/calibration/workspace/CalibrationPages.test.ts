@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { expect, it } from "vitest"
 import { sha256 } from "../../files/sha256.ts"
@@ -19,14 +18,4 @@ it("draws no picture again because the deck was read without any, as for an expo
   read()
   expect(read()[0]!.draw()).toBe(drawn)
   expect(await drawn).toMatch(/^data:/)
-})
-
-it("offers nothing to click on beside everything that was drawn", () => {
-  const content = `<rect id="ground" width="1280" height="720"/><rect id="card" width="900" height="720"/>`
-  const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1280 720">${content}</svg>`
-  const slide = { slide: { id: randomUUID(), pageIndex: 1 }, locked: false, loaded: { svg, sourceDigest: sha256(svg) } }
-  const pages = new CalibrationPages(new XmlSvgEditTransformer(), new PreviewPictures(forLists))
-  const project = { id: "deck", projectPath: "/", statusRevision: 1 } as ProjectSnapshot
-  const [page] = pages.describe(project, [slide as DeckSlide], [])
-  expect(page?.document?.elements.map(({ id }) => id)).toEqual(["card"])
 })

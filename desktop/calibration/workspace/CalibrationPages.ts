@@ -1,9 +1,5 @@
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
-import {
-  type EditableSlideDocument,
-  editableSlideDocumentSchema,
-  type EditableSvgElement,
-} from "@vantelo/contracts/slideEditing"
+import { type EditableSlideDocument, editableSlideDocumentSchema } from "@vantelo/contracts/slideEditing"
 import type { DraftText } from "../stores/SqliteCalibrationPersistence.ts"
 import type { IndexedSlide, LoadedSlide } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import { forSlides, PreviewPictures } from "../svg-edit/PreviewPictures.ts"
@@ -26,18 +22,6 @@ const neighboursWait = 200
 type PreviewSize = "slide" | "list"
 
 type Inspection = ReturnType<XmlSvgEditTransformer["inspect"]> | undefined
-type Canvas = EditableSlideDocument["canvas"]
-
-/** In pixels. Authors round. */
-const slack = 2
-
-/** Whoever clicks beside everything means nothing, and not what lies below it all. The agent may be asked for it. */
-const isBackground = ({ kind, x, y, width, height }: EditableSvgElement, canvas: Canvas): boolean =>
-  kind === "shape" &&
-  x <= slack &&
-  y <= slack &&
-  x + width >= canvas.width - slack &&
-  y + height >= canvas.height - slack
 
 /** The pages of a deck as they are with their drafts. A page that hasn't changed isn't looked at again. */
 export class CalibrationPages {
@@ -145,8 +129,7 @@ export class CalibrationPages {
 
   #inspect(svg: string): Inspection {
     try {
-      const { canvas, elements } = this.#transformer.inspect(svg)
-      return { canvas, elements: elements.filter((element) => !isBackground(element, canvas)) }
+      return this.#transformer.inspect(svg)
     } catch {
       return undefined
     }
