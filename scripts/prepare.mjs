@@ -72,13 +72,31 @@ const findBrowser = () =>
   find(["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"]) ??
   browserPlaces[process.platform]?.find(existsSync)
 
+let knownPython
+
 /** A machine may have several interpreters; ours is the first that can read XML and pictures. */
 const findPython = () =>
-  [process.env.VANTELO_PYTHON_PATH, find(["python3"]), "/usr/bin/python3", find(["python"])]
+  (knownPython ??= [process.env.VANTELO_PYTHON_PATH, find(["python3"]), "/usr/bin/python3", find(["python"])]
     .filter(Boolean)
-    .find((python) => spawnSync(python, ["-c", "import lxml.etree, PIL.Image"], { stdio: "ignore" }).status === 0)
+    .find((python) => spawnSync(python, ["-c", "import lxml.etree, PIL.Image"], { stdio: "ignore" }).status === 0))
 
-/** What the application and its tests call, what brings it, and the setting that tells them where it is. */
+/** Besides the reader of PDF documents, Chinese ones need its character maps, which Debian keeps in a package of their own. */
+const readsPdf = `
+import importlib.util, os, sys
+found = importlib.util.find_spec("pdfminer")
+places = ["/usr/share/pdfminer", os.path.join(os.path.dirname(found.origin), "cmap")] if found else []
+sys.exit(not any(os.path.isfile(os.path.join(place, "GBK-EUC-H.pickle.gz")) for place in places))
+`
+
+const findPdfReader = () => {
+  const python = findPython()
+  return python && spawnSync(python, ["-c", readsPdf], { stdio: "ignore" }).status === 0 ? python : undefined
+}
+
+/**
+ * What the application and its tests call, what brings it, and the setting that tells them where it is. Without an
+ * optional one the application starts all the same.
+ */
 const programs = [
   {
     name: "Chromium, Chrome or Edge",
@@ -104,6 +122,14 @@ const programs = [
     brew: "python && python3 -m pip install lxml Pillow",
     winget: "Python.Python.3.12 && python -m pip install lxml Pillow",
   },
+  {
+    name: "pdfminer.six, which reads PDF documents",
+    find: findPdfReader,
+    optional: true,
+    debian: ["python3-pdfminer", "pdfminer-data"],
+    brew: "python && python3 -m pip install pdfminer.six",
+    winget: "Python.Python.3.12 && python -m pip install pdfminer.six",
+  },
 ]
 
 const locatePrograms = () => programs.map((program) => ({ ...program, place: program.find() }))
@@ -127,15 +153,29 @@ const installPrograms = (missing) => {
   install()
 }
 
+const canInstall = () => process.getuid?.() === 0 && existsSync("/etc/debian_version")
+
 /** The programs with their places; on Debian as root it brings the missing ones, elsewhere it says how to get them. */
 const ensurePrograms = () => {
+  const found = locatePrograms()
+  const missing = missingOf(found)
+  if (missing.length === 0) return found
+  const needed = missing.filter((program) => !program.optional)
+  if (needed.length > 0 && canInstall()) installPrograms(needed)
+  offerOptional(missing.filter((program) => program.optional))
   const located = locatePrograms()
-  if (missingOf(located).length === 0) return located
-  if (process.getuid?.() === 0 && existsSync("/etc/debian_version")) installPrograms(missingOf(located))
-  const again = locatePrograms()
-  const missing = missingOf(again)
-  if (missing.length === 0) return again
-  return fail(`Missing: ${missing.map((program) => program.name).join(", ")}. To get it: ${advice(missing)}`)
+  const lacking = missingOf(located).filter((program) => !program.optional)
+  if (lacking.length === 0) return located
+  return fail(`Missing: ${lacking.map((program) => program.name).join(", ")}. To get it: ${advice(lacking)}`)
+}
+
+/** Tried once for each installation of the packages, or a machine without a network would wait for it at every start. */
+const offerOptional = (missing) => {
+  const tried = join(root, "node_modules", ".optional-programs-tried")
+  if (missing.length === 0 || existsSync(tried)) return
+  if (canInstall()) installPrograms(missing)
+  else console.log(`Optional: ${missing.map((program) => program.name).join(", ")}. To get it: ${advice(missing)}`)
+  writeFileSync(tried, "")
 }
 
 const handOver = (located, [script, ...args]) => {

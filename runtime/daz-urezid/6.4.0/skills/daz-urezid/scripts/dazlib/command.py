@@ -47,6 +47,8 @@ def run(main: Callable[[Sequence[str]], int], longest_seconds: float = 150.0) ->
     except OSError as error:
         name = os.path.basename(str(error.filename or ""))
         code = _end_with(": ".join(filter(None, (error.strerror or type(error).__name__, name))))
+    except MemoryError:
+        code = _end_with("the work needs too much memory")
     except BaseException as error:
         code = _end_with(f"internal fault: {type(error).__name__} in {_place(error)}")
     # Skips the interpreter's own farewell, which frees a large deck piece by piece.

@@ -1,0 +1,96 @@
+"""Phrases: words that stand side by side on one line, put together from the pieces in which a page draws them."""
+import re
+from collections import defaultdict
+from collections.abc import Iterable
+from typing import TYPE_CHECKING, NamedTuple
+
+from ...fonts import EAST_ASIAN
+from .direction import as_read
+from .drawn_page import Piece
+from .letters import CELL_GAP, WORD_GAP
+
+if TYPE_CHECKING:
+    from .ruled_table import RuledTable
+
+_leader = re.compile(r"(?:\s*[._…·]){5,}")
+"""Dots that lead the eye to a number, and lines to write on."""
+EAST_ASIAN_GAP = 0.6
+"""Chinese lines are filled by room between the letters."""
+
+
+class Phrase(NamedTuple):
+    text: str
+    left: float
+    base: float
+    right: float
+    size: float
+    is_bold: bool
+    table: "RuledTable | None" = None
+    """A whole table stands in the order of a page like a line of its own."""
+
+
+
+def weight(text: str) -> int:
+    """How much a text says: a Chinese character as much as two Latin letters."""
+    return sum(1 + bool(EAST_ASIAN.match(letter)) for letter in text if letter.isalpha())
+
+
+class _Growing:
+    __slots__ = ("texts", "left", "base", "right", "size", "bold")
+
+    def __init__(self, piece: Piece) -> None:
+        self.texts = [piece.text]
+        self.left, self.base, self.right, self.size = piece.left, piece.base, piece.right, piece.size
+        self.bold = len(piece.text) if piece.is_bold else 0
+
+    def distance(self, piece: Piece) -> float | None:
+        """How far a piece lies from this line, if it can continue it."""
+        largest, smallest = max(self.size, piece.size), min(self.size, piece.size)
+        room = 0.3 if smallest > 0.85 * largest else 0.55
+        away = abs(self.base - piece.base)
+        gap = piece.left - self.right
+        if away > room * largest or gap > CELL_GAP * largest or gap < -1.5 * largest:
+            return None
+        return away + abs(gap)
+
+    def take(self, piece: Piece) -> None:
+        gap = (piece.left - self.right) / (max(self.size, piece.size) or 1.0)
+        above, below = self.texts[-1][-1:], piece.text[:1]
+        is_wide = EAST_ASIAN.match(above) and EAST_ASIAN.match(below)
+        if gap > (EAST_ASIAN_GAP if is_wide else WORD_GAP) and above != " " and below != " ":
+            self.texts.append(" ")
+        self.texts.append(piece.text)
+        self.bold += len(piece.text) if piece.is_bold else 0
+        self.right = max(self.right, piece.right)
+        if piece.size > self.size:
+            self.base, self.size = piece.base, piece.size
+
+    def phrase(self) -> Phrase:
+        text = "".join(self.texts)
+        is_bold = 2 * self.bold > len(text)
+        words = " ".join(_leader.sub(" ", as_read(text)).split())
+        return Phrase(words, self.left, self.base, self.right, self.size, is_bold)
+
+
+def phrases(pieces: Iterable[Piece]) -> list[Phrase]:
+    """All pieces must be turned alike."""
+    growing: list[_Growing] = []
+    by_height: defaultdict[int, list[_Growing]] = defaultdict(list)
+    seen = set()
+    for piece in sorted(pieces, key=lambda piece: piece.left):
+        # Some programs make letters bold by drawing them twice.
+        place = (piece.text, round(piece.left), round(piece.base))
+        if place in seen or not piece.text.strip():
+            continue
+        seen.add(place)
+        height = int(piece.base // 16)
+        near = [one for band in (height - 1, height, height + 1) for one in by_height[band]]
+        found = min(
+            ((away, at) for at, one in enumerate(near) if (away := one.distance(piece)) is not None), default=None
+        )
+        if found:
+            near[found[1]].take(piece)
+        else:
+            growing.append(_Growing(piece))
+            by_height[height].append(growing[-1])
+    return [phrase for one in growing if (phrase := one.phrase()).text]
