@@ -1,9 +1,9 @@
-import { createHash, randomUUID } from "node:crypto"
+import { randomUUID } from "node:crypto"
 import { createReadStream } from "node:fs"
 import { link, lstat, mkdir, readFile, rm, writeFile } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
-import { pipeline } from "node:stream/promises"
 import { abandonedIn } from "../../files/abandonedFiles.ts"
+import { sha256OfFile } from "../../files/sha256.ts"
 
 /** A file that a project is to get: the copy of another one, or a text. */
 export type InstallationEntry = { readonly destination: string } & (
@@ -61,7 +61,7 @@ const reusableDestinations = async (entries: readonly InstallationEntry[]): Prom
 const sameInstalledContent = async (entry: InstallationEntry, size: number): Promise<boolean> => {
   if ("text" in entry) return (await readFile(entry.destination, "utf8")) === entry.text
   if ((await lstat(entry.source)).size !== size) return false
-  const [wanted, present] = await Promise.all([entry.source, entry.destination].map(digestOf))
+  const [wanted, present] = await Promise.all([entry.source, entry.destination].map(sha256OfFile))
   return wanted === present
 }
 
@@ -82,12 +82,6 @@ const create = async (entry: InstallationEntry): Promise<void> => {
 const write = (entry: InstallationEntry, path: string): Promise<void> => {
   const content = "text" in entry ? entry.text : createReadStream(entry.source)
   return writeFile(path, content, { flag: "wx", flush: true })
-}
-
-const digestOf = async (path: string): Promise<string> => {
-  const hash = createHash("sha256")
-  await pipeline(createReadStream(path), hash)
-  return hash.digest("hex")
 }
 
 const statIfThere = async (path: string) => {

@@ -1,0 +1,43 @@
+import { describe, expect, it } from "vitest"
+import { summarizeMarkdown, SUMMARY_LENGTH } from "./summarizeMarkdown.ts"
+
+const filler = (index: number) =>
+  `The harbour is a quiet place in the morning, and nobody hurries there on day ${"x".repeat(index % 9)}.`
+const paragraphs = (count: number) => Array.from({ length: count }, (_, index) => filler(index)).join("\n\n")
+
+describe("the summary of a document", () => {
+  it("is the text itself when that is short, without the marks of Markdown", () => {
+    const text =
+      "# Our year\n\n![Ships](a_files/image-01.png)\n\n- **Sales** grew\n\n| Region | Sales |\n| --- | --- |\n| North | 12 |\n"
+    expect(summarizeMarkdown(text)).toBe("Our year\nSales grew\nRegion | Sales\nNorth | 12")
+  })
+
+  it.each([
+    ["chapters", Array.from({ length: 9 }, (_, index) => `# Chapter ${index + 1}\n\n${paragraphs(200)}`)],
+    ["very many headings", Array.from({ length: 300 }, (_, index) => `## Part ${index + 1}\n\n${paragraphs(4)}`)],
+    ["no heading", [paragraphs(1500)]],
+  ])("holds a fact from the last page of one with %s", (_form, parts) => {
+    const summary = summarizeMarkdown(
+      [...parts, "The new pier opens on 14 March with room for 31 ships.", filler(3)].join("\n\n"),
+    )
+    expect(summary).toContain("The new pier opens on 14 March with room for 31 ships.")
+    expect(summary.length).toBeLessThanOrEqual(SUMMARY_LENGTH)
+  })
+
+  it("gives each chapter its heading, its beginning and its figures", () => {
+    const chapter = (name: string) =>
+      `# ${name}\n\nThis is how ${name} begins. ${paragraphs(90)}\n\n${name} had 4,821 guests.\n\n${paragraphs(90)}`
+    const summary = summarizeMarkdown(["Spring", "Summer", "Autumn", "Winter"].map(chapter).join("\n\n"))
+    for (const name of ["Spring", "Summer", "Autumn", "Winter"]) {
+      expect(summary).toMatch(new RegExp(`^${name}: This is how ${name} begins\\. .*${name} had 4,821 guests\\.`, "m"))
+    }
+  })
+
+  it("is empty when there is nothing to read", () => {
+    expect(summarizeMarkdown("![Ship](a.png)\n\n---\n\n| | |\n")).toBe("")
+  })
+
+  it("never ends in half a letter", () => {
+    expect(summarizeMarkdown("𠮷".repeat(3000)).isWellFormed()).toBe(true)
+  })
+})

@@ -1,0 +1,188 @@
+/**
+ * The summary of a document is all that the agent ever sees of it. So the last chapter counts as much as the first, and
+ * sentences with figures go before others.
+ */
+
+export const SUMMARY_LENGTH = 2000
+
+/** More chapters than this would leave each only a few words. */
+const MOST_CHAPTERS = 14
+const LONGEST_HEADING = 80
+const GAP = " … "
+/** Fewer characters of a sentence say nothing. */
+const SHORTEST_PART = 24
+
+interface Chapter {
+  readonly heading: string
+  readonly sentences: readonly string[]
+}
+
+interface Paragraph {
+  /** That of a heading, from 1, and 0 for everything else. */
+  readonly level: number
+  readonly text: string
+}
+
+export const summarizeMarkdown = (markdown: string, length = SUMMARY_LENGTH): string => {
+  const paragraphs = paragraphsOf(markdown)
+  if (!paragraphs.some(({ text }) => /[\p{L}\p{N}]/u.test(text))) return ""
+  const whole = paragraphs.map(({ text }) => text).join("\n")
+  if (whole.length <= length) return whole
+  const { chapters, ending } = withoutEnding(chaptersOf(paragraphs), length / 5)
+  const last = joined(new Map(ending.entries()))
+  const rooms = fairShares(chapters.map(lengthOf), length - chapters.length - last.length)
+  return shortened([...chapters.map((chapter, index) => told(chapter, rooms[index] ?? 0)), last].join("\n"), length)
+}
+
+/** At most so many characters, without half a letter at the end. */
+export const shortened = (text: string, length: number): string =>
+  text.length <= length
+    ? text
+    : text
+        .slice(0, length)
+        .replace(/[\ud800-\udbff]$/, "")
+        .trimEnd()
+
+const paragraphsOf = (markdown: string): Paragraph[] =>
+  markdown
+    .split(/\r?\n/)
+    .filter((line) => !/^\s*(!\[.*|\|?[\s:|-]*|```.*|~~~.*)$/.test(line))
+    .map((line) => ({ level: /^(#{1,6})\s/.exec(line)?.[1]?.length ?? 0, text: plainOf(line) }))
+    .filter(({ text }) => text !== "")
+
+const plainOf = (line: string): string =>
+  line
+    .replace(/^\s*(?:#{1,6}\s+|>\s?|[-*+]\s+|\[\^\d+\]:\s*)/, "")
+    .replace(/!?\[([^\]]*)\]\([^)]*\)|\[\^\d+\]/g, "$1")
+    .replace(/(\*\*|__|`)(.+?)\1/g, "$2")
+    .replace(/(?<!\\)(?:\|\s*)+/g, "| ")
+    .replace(/^\s*\||\|\s*$/g, "")
+    .replace(/\\([\\|#>`~[\]=-])/g, "$1")
+    .replace(/\s+/g, " ")
+    .trim()
+
+/** The last words of a document often hold its result, so they stay as they are. */
+const withoutEnding = (chapters: readonly Chapter[], room: number) => {
+  const last = chapters.at(-1)
+  const ending: string[] = []
+  let left = room
+  for (const sentence of last?.sentences.toReversed() ?? []) {
+    left -= sentence.length + 1
+    if (left < 0) break
+    ending.unshift(sentence)
+  }
+  if (!last) return { chapters, ending }
+  const rest = { ...last, sentences: last.sentences.slice(0, last.sentences.length - ending.length) }
+  return { chapters: [...chapters.slice(0, -1), rest], ending }
+}
+
+/**
+ * The chapters of the deepest level that has few enough of them. Where each level has too many, neighbours are taken
+ * together, and a text without headings is cut into even parts.
+ */
+const chaptersOf = (paragraphs: readonly Paragraph[]): Chapter[] => {
+  const counts = [1, 2, 3, 4, 5, 6].map((deepest) => headingsUpTo(paragraphs, deepest))
+  const fitting = counts.findLastIndex((count) => count > 2 && count <= MOST_CHAPTERS)
+  const level = fitting < 0 ? counts.findIndex((count) => count > MOST_CHAPTERS) : fitting
+  const parts = level < 0 ? partedEvenly(paragraphs) : together(partedAtHeadings(paragraphs, level + 1))
+  return parts.filter((part) => part.length > 0).map(chapterOf)
+}
+
+const together = (parts: readonly Paragraph[][]): Paragraph[][] => {
+  const size = Math.ceil(parts.length / (MOST_CHAPTERS + 1))
+  return parts.flatMap((_, index) => (index % size === 0 ? [parts.slice(index, index + size).flat()] : []))
+}
+
+const headingsUpTo = (paragraphs: readonly Paragraph[], deepest: number) =>
+  paragraphs.filter(({ level }) => level > 0 && level <= deepest).length
+
+const partedAtHeadings = (paragraphs: readonly Paragraph[], deepest: number): Paragraph[][] => {
+  const parts: Paragraph[][] = [[]]
+  for (const paragraph of paragraphs) {
+    if (paragraph.level > 0 && paragraph.level <= deepest) parts.push([])
+    parts.at(-1)?.push(paragraph)
+  }
+  return parts
+}
+
+const partedEvenly = (paragraphs: readonly Paragraph[]): Paragraph[][] => {
+  const parts: Paragraph[][] = Array.from({ length: MOST_CHAPTERS }, () => [])
+  const total = paragraphs.reduce((sum, { text }) => sum + text.length, 0)
+  let before = 0
+  for (const paragraph of paragraphs) {
+    parts[Math.min(MOST_CHAPTERS - 1, Math.floor((before / total) * MOST_CHAPTERS))]?.push(paragraph)
+    before += paragraph.text.length
+  }
+  return parts
+}
+
+const chapterOf = (paragraphs: readonly Paragraph[]): Chapter => {
+  const [first, ...rest] = paragraphs
+  const heading = first && first.level > 0 ? shortened(first.text, LONGEST_HEADING) : ""
+  return { heading, sentences: (heading ? rest : paragraphs).flatMap(({ text }) => sentencesOf(text)) }
+}
+
+/** Points behind numbers and short words end no sentence. */
+const sentencesOf = (text: string) =>
+  text.split(/(?<=[。！？])|(?<=[^\s.]{3}[.!?]["”’)\]]?)\s+(?=\P{Ll})/u).filter((sentence) => sentence !== "")
+
+const lengthOf = ({ heading, sentences }: Chapter) =>
+  sentences.reduce((sum, sentence) => sum + sentence.length + 1, heading.length + 2)
+
+/** Everybody gets as much as wanted, or as all others who want more. */
+const fairShares = (wanted: readonly number[], total: number): number[] => {
+  const shares = wanted.map(() => 0)
+  let left = total
+  let waiting = wanted.length
+  for (const [index, wish] of [...wanted.entries()].toSorted(([, one], [, other]) => one - other)) {
+    shares[index] = Math.min(wish, Math.floor(left / waiting))
+    left -= shares[index]
+    waiting -= 1
+  }
+  return shares
+}
+
+/** A chapter in few words: its heading, how it begins and ends, and figures from all over it. */
+const told = ({ heading, sentences }: Chapter, room: number): string => {
+  let left = room - heading.length - 2
+  const chosen = new Map<number, string>()
+  for (const index of byWorth(sentences, left)) {
+    const sentence = sentences[index] ?? ""
+    const fits = sentence.length + GAP.length <= left
+    if (chosen.has(index) || (!fits && (chosen.size > 1 || left < SHORTEST_PART))) continue
+    const words = fits ? sentence : `${shortened(sentence, Math.floor(left / (2 - chosen.size)) - 2 * GAP.length)}…`
+    chosen.set(index, words)
+    left -= words.length + GAP.length
+  }
+  return [heading, joined(chosen)].filter((part) => part !== "").join(": ")
+}
+
+/** The places of the sentences, those first that say most. */
+const byWorth = (sentences: readonly string[], room: number): number[] => {
+  const average = sentences.reduce((sum, { length }) => sum + length, 0) / sentences.length
+  const places = [...sentences.keys()]
+  const withFigures = places.filter((index) =>
+    /\p{N}|[一二三四五六七八九十百千]+[万亿%％成倍]/u.test(sentences[index] ?? ""),
+  )
+  return [
+    ...places.slice(-1),
+    ...places.slice(0, 1),
+    ...spread(withFigures, room / average),
+    ...spread(places, room / average),
+  ]
+}
+
+/** So many of them, as far from each other as possible. */
+const spread = (places: readonly number[], count: number): number[] => {
+  const step = Math.max(1, places.length / Math.max(1, count))
+  return places.filter((_, index) => Math.floor(index / step) !== Math.floor((index - 1) / step))
+}
+
+const joined = (chosen: ReadonlyMap<number, string>): string =>
+  [...chosen]
+    .toSorted(([one], [other]) => one - other)
+    .map(([index, words], position, all) => {
+      const before = all[position - 1]
+      return `${before === undefined ? "" : before[0] + 1 === index ? " " : GAP}${words}`
+    })
+    .join("")
