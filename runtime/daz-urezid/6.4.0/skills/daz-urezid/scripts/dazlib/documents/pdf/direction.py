@@ -1,4 +1,4 @@
-"""Arabic, Persian and Hebrew lines as they are read. A page holds their letters as they are seen, from left to right."""
+"""Arabic, Persian and Hebrew lines as they are read. A page holds their letters as they are seen, left to right."""
 import re
 import unicodedata
 

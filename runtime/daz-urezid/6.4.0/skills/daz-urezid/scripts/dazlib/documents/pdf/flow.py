@@ -6,8 +6,9 @@ from functools import reduce
 from statistics import median
 from typing import NamedTuple
 
+from ...fonts import EAST_ASIAN
 from ...line_joint import joint
-from ...list_mark import is_mark, typed_mark
+from ...list_mark import DASHES, is_mark, typed_mark
 from ..markdown import heading, plain, table
 from .direction import reads_leftwards
 from .phrases import Phrase, weight
@@ -78,6 +79,8 @@ class Style(NamedTuple):
             whole = (start[0] + end[0]).lower()
             if whole not in self.words or whole.replace("-", "") in self.words:
                 return above[:-1] + below
+        if EAST_ASIAN.match(above[-1:]) or EAST_ASIAN.match(below):
+            return above + below
         return above + joint(above, below) + below
 
 
@@ -213,7 +216,13 @@ def _distance(phrase: Phrase, column: tuple[float, float]) -> float:
 def _paragraph(page: int, lines: Sequence[Phrase], style: Style) -> Block:
     text = style.paragraph(lines)
     level = style.level(lines[0]) if weight(text) <= LONGEST_HEADING else None
-    return _block(page, heading(level, text) if level else plain(text), text, lines, bool(level))
+    return _block(page, heading(level, text) if level else _item_or_text(text), text, lines, bool(level))
+
+
+def _item_or_text(text: str) -> str:
+    mark = typed_mark(text)
+    is_bullet = mark and not mark.scheme and mark.text not in DASHES
+    return f"- {plain(text[mark.length :])}" if is_bullet else plain(text)
 
 
 def _block(page: int, markdown: str, text: str, phrases: Sequence[Phrase], is_heading: bool = False) -> Block:

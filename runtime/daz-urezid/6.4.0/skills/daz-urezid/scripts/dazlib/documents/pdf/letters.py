@@ -6,10 +6,12 @@ from typing import NamedTuple
 
 from pdfminer.pdffont import PDFFont, PDFUnicodeNotDefined
 
+from ...fonts import EAST_ASIAN
 from .direction import is_right_to_left
 
-WORD_GAP, CELL_GAP = 0.17, 0.9
-"""From which distance on, in sizes of the font, the next letter belongs to another word or stands by itself."""
+WORD_GAP, EAST_ASIAN_GAP, CELL_GAP = 0.17, 0.5, 0.9
+"""From which distance on, in sizes of the font, the next letter belongs to another word or stands by itself. Around
+Chinese letters, programs leave room where nobody has typed a blank."""
 _presentation_form = re.compile("[\ufb00-\ufdff\ufe70-\ufefc]")
 """Ligatures, and Arabic letters in the form that their neighbours give them."""
 _is_bold = re.compile(r"bold|black|heavy|semibd|demi", re.I).search
@@ -72,6 +74,13 @@ class Run(NamedTuple):
     end: float
 
 
+def begins_word(above: str, below: str, gap: float) -> bool:
+    """Whether a distance between two texts, in sizes of their font, stands for a blank."""
+    if gap <= WORD_GAP or not above or not below or above[-1] == " " or below[0] == " ":
+        return False
+    return gap > EAST_ASIAN_GAP or not (EAST_ASIAN.match(above[-1]) or EAST_ASIAN.match(below))
+
+
 def set_text(parts: Sequence[float | bytes], state: TextState) -> tuple[list[Run], float]:
     """The runs of one text, and how far it moves the place where the next one begins."""
     runs: list[Run] = []
@@ -87,7 +96,7 @@ def set_text(parts: Sequence[float | bytes], state: TextState) -> tuple[list[Run
             if gap > CELL_GAP:
                 runs.append(Run("".join(texts), begin, end))
                 texts = []
-            elif gap > WORD_GAP:
+            elif texts and begins_word(texts[-1], letter.text, gap):
                 texts.append(" ")
             if not texts:
                 begin = at

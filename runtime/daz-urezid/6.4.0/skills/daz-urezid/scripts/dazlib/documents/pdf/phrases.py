@@ -7,15 +7,13 @@ from typing import TYPE_CHECKING, NamedTuple
 from ...fonts import EAST_ASIAN
 from .direction import as_read
 from .drawn_page import Piece
-from .letters import CELL_GAP, WORD_GAP
+from .letters import CELL_GAP, begins_word
 
 if TYPE_CHECKING:
     from .ruled_table import RuledTable
 
 _leader = re.compile(r"(?:\s*[._…·]){5,}")
 """Dots that lead the eye to a number, and lines to write on."""
-EAST_ASIAN_GAP = 0.6
-"""Chinese lines are filled by room between the letters."""
 
 
 class Phrase(NamedTuple):
@@ -54,10 +52,7 @@ class _Growing:
         return away + abs(gap)
 
     def take(self, piece: Piece) -> None:
-        gap = (piece.left - self.right) / (max(self.size, piece.size) or 1.0)
-        above, below = self.texts[-1][-1:], piece.text[:1]
-        is_wide = EAST_ASIAN.match(above) and EAST_ASIAN.match(below)
-        if gap > (EAST_ASIAN_GAP if is_wide else WORD_GAP) and above != " " and below != " ":
+        if begins_word(self.texts[-1], piece.text, (piece.left - self.right) / (max(self.size, piece.size) or 1.0)):
             self.texts.append(" ")
         self.texts.append(piece.text)
         self.bold += len(piece.text) if piece.is_bold else 0
@@ -80,7 +75,8 @@ def phrases(pieces: Iterable[Piece]) -> list[Phrase]:
     for piece in sorted(pieces, key=lambda piece: piece.left):
         # Some programs make letters bold by drawing them twice.
         place = (piece.text, round(piece.left), round(piece.base))
-        if place in seen or not piece.text.strip():
+        is_blank = not piece.text.strip()
+        if place in seen or (is_blank and piece.right - piece.left > CELL_GAP * piece.size):
             continue
         seen.add(place)
         height = int(piece.base // 16)
@@ -90,7 +86,7 @@ def phrases(pieces: Iterable[Piece]) -> list[Phrase]:
         )
         if found:
             near[found[1]].take(piece)
-        else:
+        elif not is_blank:
             growing.append(_Growing(piece))
             by_height[height].append(growing[-1])
     return [phrase for one in growing if (phrase := one.phrase()).text]

@@ -1,0 +1,21 @@
+#!/usr/bin/env python3
+"""Writes a deck as Markdown, with its pictures beside it.
+
+pptx_to_md.py DECK.pptx -o TEXT.md
+"""
+import sys
+from pathlib import Path
+
+sys.path.insert(0, str(Path(__file__).resolve().parents[1]))
+
+from dazlib.documents.conversion import Converter, convert_with  # noqa: E402
+
+
+def load() -> Converter:
+    from dazlib.documents.deck_text import deck_to_markdown
+
+    return deck_to_markdown
+
+
+if __name__ == "__main__":
+    convert_with(__doc__.splitlines()[0], load)

@@ -1,0 +1,81 @@
+"""Numbers as their cells show them, as far as that changes what they mean: dates, times and shares."""
+import datetime
+import re
+from enum import Enum
+
+from lxml.etree import _Element as Element
+
+BUILT_IN_DATES = {*range(14, 18), *range(27, 32), 34, 35, 36, *range(50, 59)}
+BUILT_IN_TIMES = {18, 19, 20, 21, 32, 33, 45, 46, 47}
+BUILT_IN_SHARES = {9, 10}
+MOMENT = 22
+DAYS_TO_1904 = 1462
+_no_code = re.compile(r'"[^"]*"|\\.|_.|\*.|\[(?!h+\]|m+\]|s+\])[^\]]*\]', re.I)
+"""What stands in a format for itself: words, room, colours and conditions."""
+
+
+class Meaning(Enum):
+    NUMBER = 0
+    DATE = 1
+    TIME = 2
+    SHARE = 3
+    MOMENT = 4
+
+
+def meanings(styles: Element | None) -> list[Meaning]:
+    """That of each cell style, by its place."""
+    if styles is None:
+        return []
+    codes = {e.get("numFmtId", ""): e.get("formatCode", "") for e in styles.iterfind("{*}numFmts/{*}numFmt")}
+    return [_meaning(e.get("numFmtId", "0"), codes) for e in styles.iterfind("{*}cellXfs/{*}xf")]
+
+
+def _meaning(number: str, codes: dict[str, str]) -> Meaning:
+    if number in codes:
+        return meaning_of(codes[number])
+    known = int(number) if number.isdecimal() else 0
+    for meaning, numbers in (
+        (Meaning.DATE, BUILT_IN_DATES),
+        (Meaning.TIME, BUILT_IN_TIMES),
+        (Meaning.SHARE, BUILT_IN_SHARES),
+        (Meaning.MOMENT, {MOMENT}),
+    ):
+        if known in numbers:
+            return meaning
+    return Meaning.NUMBER
+
+
+def meaning_of(code: str) -> Meaning:
+    code = _no_code.sub("", code.split(";")[0]).lower().replace("general", "")
+    has_day, has_time = bool(re.search("[yd年月日]|m{3}", code)), bool(re.search("[hs]", code))
+    if has_day or has_time:
+        return Meaning.MOMENT if has_day and has_time else Meaning.DATE if has_day else Meaning.TIME
+    if "%" in code:
+        return Meaning.SHARE
+    return Meaning.DATE if "m" in code else Meaning.NUMBER
+
+
+def shown(text: str, meaning: Meaning, since_1904: bool) -> str:
+    try:
+        value = float(text)
+    except ValueError:
+        return text
+    if meaning is Meaning.SHARE:
+        return f"{round(value * 100, 4):.12g}%"
+    if meaning is Meaning.NUMBER or not 0 <= value < 2_958_466:
+        return f"{value:.15g}" if abs(value) < 1e15 else text
+    if meaning is Meaning.TIME:
+        seconds = round(value * 86400)
+        return f"{seconds // 3600:02d}:{seconds // 60 % 60:02d}:{seconds % 60:02d}"
+    moment = _moment(value, since_1904)
+    has_time = meaning is Meaning.MOMENT and moment.time() != datetime.time()
+    return moment.strftime("%Y-%m-%d %H:%M") if has_time else moment.date().isoformat()
+
+
+def _moment(days: float, since_1904: bool) -> datetime.datetime:
+    if since_1904:
+        days += DAYS_TO_1904
+    elif days < 60:
+        # The first spreadsheet programs believed in a 29 February 1900.
+        days += 1
+    return datetime.datetime(1899, 12, 30) + datetime.timedelta(seconds=round(days * 86400))

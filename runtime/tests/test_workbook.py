@@ -1,0 +1,45 @@
+import time
+import unittest
+
+from .converted import convert, markdown
+from .office_file import row, text, workbook
+
+STYLES = """<numFmts><numFmt numFmtId="170" formatCode="[$-407]d\\. mmmm yyyy;@"/>
+<numFmt numFmtId="171" formatCode="0.0&quot; days&quot;"/></numFmts>
+<cellXfs><xf numFmtId="0"/><xf numFmtId="170"/><xf numFmtId="10"/><xf numFmtId="171"/><xf numFmtId="22"/></cellXfs>"""
+
+
+def number(value: str, style: int = 0, formula: str = "") -> str:
+    return f'<c s="{style}">{f"<f>{formula}</f>" if formula else ""}{f"<v>{value}</v>" if value else ""}</c>'
+
+
+class Workbooks(unittest.TestCase):
+    def test_cells_show_what_they_mean(self):
+        cells = [number("45292", 1), number("0.125", 2), number("0.30000000000000004", 3), number("45292.75", 4)]
+        formulas = [number("7", formula="A1+1"), number("", formula="SUM(A1:A2)"), '<c t="b"><v>1</v></c>', text("a|b")]
+        table = markdown(self, "xlsx", workbook({"Sales": row(*cells) + row(*formulas)}, styles=STYLES))
+        self.assertIn("| 2024-01-01 | 12.5% | 0.3 | 2024-01-01 18:00 |", table)
+        self.assertIn("| 7 | =SUM(A1:A2) | TRUE | a\\|b |", table)
+
+    def test_days_may_be_counted_from_1904(self):
+        data = workbook({"Sales": row(number("1", 1), text("x"))}, 'date1904="1"', STYLES)
+        self.assertIn("| 1904-01-02 | x |", markdown(self, "xlsx", data))
+
+    def test_hidden_sheets_are_named_and_not_read(self):
+        sheets = {"Shown": row(text("open")), "Inner": row(text("secret")), "Innermost": row(text("secret"))}
+        found = markdown(self, "xlsx", workbook(sheets, state={"Inner": "hidden", "Innermost": "veryHidden"}))
+        self.assertIn("Hidden and left out: Inner, Innermost.", found)
+        self.assertNotIn("secret", found)
+
+    def test_the_beginning_tells_of_every_sheet_and_its_last_row(self):
+        rows = row(text("Month"), text("Sales")) + "".join(row(text(f"Month {n}"), number(str(n))) for n in range(900))
+        sheets = {f"Year {n}": rows + row(text("Total"), number(f"{n}4821")) for n in range(1, 7)}
+        beginning = markdown(self, "xlsx", workbook(sheets))[:2000]
+        for n in range(1, 7):
+            self.assertRegex(beginning, rf"- Year {n}: Month \| Sales; .*Total \| {n}4821")
+
+    def test_a_million_rows_end_soon(self):
+        start = time.monotonic()
+        converted = convert(self, "xlsx", workbook({"Long": row(number("1"), number("2")) * 1_000_000}))
+        self.assertEqual(converted.code, 0)
+        self.assertLess(time.monotonic() - start, 10)
