@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Checks SVG pages before they become slides: exits with 0 when they pass, with 1 when they hold errors.
 
+svg_quality_checker.py TEMPLATE/templates --template-mode [--format ppt169]
 svg_quality_checker.py PROJECT --quick-generate --stage final --format ppt169 [--json]
 svg_quality_checker.py PAGE.svg --quick-generate --stage first-page --format ppt169 --json-output REPORT.json
 svg_quality_checker.py WORKSPACE --roundtrip --json-output REPORT.json [--json]
@@ -16,6 +17,18 @@ sys.path.insert(0, str(Path(__file__).resolve().parent))
 from dazlib.command import FINDINGS, SUCCESS, Arguments, Failure, run  # noqa: E402
 
 STAGES = ("final", "first-page")
+
+
+def check_template_folder(given: Namespace) -> int:
+    """The description of a template, and the pages on which others will be drawn."""
+    if not given.target.is_dir():
+        raise Failure("the template's folder does not exist")
+    from dazlib.canvas import canvas_named
+    from dazlib.quality.template_check import check_template
+
+    report = check_template(given.target, canvas_named(given.format) if given.format else None)
+    print(report.text)
+    return FINDINGS if report.errors else SUCCESS
 
 
 def check_generated(given: Namespace) -> int:
@@ -50,6 +63,8 @@ def main(words: Sequence[str]) -> int:
     arguments = Arguments(__doc__.splitlines()[0])
     arguments.add_argument("target", type=Path, help="what to check: a project folder or a page")
     mode = arguments.add_mutually_exclusive_group(required=True)
+    mode.add_argument("--template-mode", action="store_const", dest="check", const=check_template_folder,
+                      help="check a template")
     mode.add_argument("--quick-generate", action="store_const", dest="check", const=check_generated,
                       help="check generated pages")
     mode.add_argument("--roundtrip", action="store_const", dest="check", const=check_changes,
