@@ -14,4 +14,5 @@ class AuthoringView(unittest.TestCase):
         self.assertEqual(run_script("svg_authoring_view.py", [written, "-o", folder / "view.html"]).returncode, 0)
         view = (folder / "view.html").read_text("utf-8")
         self.assertIn("<text>Why</text>", view)
-        self.assertIn('<a style="left:60px;top:140px;width:520px;height:300px" title="reasons">', view)
+        self.assertIn('<rect x="60" y="140" width="520" height="300" fill="none"', view)
+        self.assertIn(">reasons</text>", view)
