@@ -1,0 +1,1 @@
+"""What a template's author learns of a sample deck: its look, without what it says."""

@@ -1,0 +1,71 @@
+"""Writes what a template's author learns of a deck into a folder, which is there whole or not at all."""
+import os
+import shutil
+import uuid
+from collections.abc import Sequence
+from pathlib import Path
+
+from ..command import Failure
+from ..reading.damaged_deck import DamagedDeck
+from ..reading.deck import Deck, Slide, read_deck
+from ..reading.sheet import Sheet
+from ..replaced_file import write_json
+from .images import LARGEST, Images, images_of
+from .manifest import SLIDES_WITH_PICTURES, manifest, native_structure
+from .sheet_picture import SheetPicture
+
+
+def import_template(source: Path, folder: Path, is_manifest_only: bool) -> None:
+    deck = read_deck(source)
+    slides = list(deck.slides)
+    if not slides:
+        raise Failure("the deck has no slides")
+    above = _above(slides)
+    images = images_of(deck, slides, above)
+    draft = folder.with_name(f".{folder.name}.{uuid.uuid4().hex}.part")
+    draft.mkdir(parents=True)
+    try:
+        files = {} if is_manifest_only else _draw(deck, [*above, *slides[:SLIDES_WITH_PICTURES]], images, draft)
+        write_json(draft / "manifest.json", manifest(deck, slides, above, images, files))
+        write_json(draft / "native_structure.json", native_structure(slides, above))
+        _put_in_place(draft, folder)
+    finally:
+        shutil.rmtree(draft, ignore_errors=True)
+
+
+def _above(slides: Sequence[Slide]) -> list[Sheet]:
+    """The masters and layouts that slides use."""
+    sheets: dict[str, Sheet] = {}
+    for slide in slides:
+        sheet = slide.above
+        while sheet:
+            sheets.setdefault(sheet.part, sheet)
+            sheet = sheet.above
+    return list(sheets.values())
+
+
+def _draw(deck: Deck, sheets: Sequence[Sheet], images: Images, folder: Path) -> dict[str, str]:
+    """Gives the name of each sheet's picture by its part."""
+    (folder / "svg").mkdir()
+    (folder / "images").mkdir()
+    for part, file in images.files.items():
+        if deck.package.sizes.get(deck.package.find(part) or "", 0) <= LARGEST:
+            (folder / "images" / file).write_bytes(deck.package.read(part))
+    files = {}
+    for number, sheet in enumerate(sheets, 1):
+        identity = f"{sheet.origin}-{number:02d}"
+        drawn = SheetPicture(deck, sheet, images.files, identity).svg()
+        files[sheet.part] = f"{identity}.svg"
+        (folder / "svg" / files[sheet.part]).write_text(drawn, "utf-8", newline="\n")
+    return files
+
+
+def _put_in_place(draft: Path, folder: Path) -> None:
+    old = draft.with_suffix(".old")
+    if folder.exists():
+        os.replace(folder, old)
+    os.replace(draft, folder)
+    shutil.rmtree(old, ignore_errors=True)
+
+
+__all__ = ["DamagedDeck", "import_template"]

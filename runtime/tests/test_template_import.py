@@ -1,0 +1,129 @@
+import json
+import re
+import shutil
+import tempfile
+import unittest
+from pathlib import Path
+
+from . import PACK
+from .deck import Deck
+from .foreign_deck import foreign_deck, place, shape, table
+from .script import run_script
+
+WORDS = re.compile("text|content|note|comment|cell|chart|title|paragraph|label|value")
+CUT = re.compile("<(metadata|title|desc|script|foreignObject)[ >]")
+"""What the application cuts out of the pictures, from the first to any end."""
+
+
+def forbidden(value, path=""):
+    """The texts that a finished template may not hold, as the application collects them."""
+    if isinstance(value, str):
+        if WORDS.search(path) and 4 <= len(value.strip()) <= 2000:
+            yield value.strip()
+    elif isinstance(value, (dict, list)):
+        for key, inner in value.items() if isinstance(value, dict) else enumerate(value):
+            yield from forbidden(inner, f"{path}.{key}".lower())
+
+
+def drawn(number: int, geometry: str, paint: str, where: str) -> str:
+    return (
+        f'<p:sp><p:nvSpPr><p:cNvPr id="{number}" name="Form"/><p:cNvSpPr/><p:nvPr/></p:nvSpPr>'
+        f"<p:spPr>{where}{geometry}{paint}</p:spPr></p:sp>"
+    )
+
+
+class TemplateImport(unittest.TestCase):
+    def setUp(self) -> None:
+        self.draft = Path(self.enterContext(tempfile.TemporaryDirectory())) / "草稿 1"
+        (self.draft / "source").mkdir(parents=True)
+
+    def import_deck(self, deck: bytes, *options: str) -> dict:
+        source = self.draft / "source" / "original.pptx"
+        source.write_bytes(deck)
+        self.folder = self.draft / "analysis" / "template-import"
+        ended = run_script("pptx_template_import.py", [source, *options, "-o", self.folder])
+        self.assertEqual((ended.returncode, ended.stderr), (0, ""))
+        return json.loads((self.folder / "manifest.json").read_bytes())
+
+    def pictures(self) -> str:
+        return "".join(file.read_text("utf-8") for file in sorted((self.folder / "svg").iterdir()))
+
+    def test_forbids_what_the_deck_says_and_nothing_of_its_look(self):
+        slides = [
+            shape(2, "Sales grew in Skerry", holder='type="title"') + shape(3, "Tern Ferries Ltd", place(0, 0, 9, 9))
+            + shape(4, text, place(9, 9, 99, 99)) + table(5, ["Region", "Port Alma"], ["100%", "1280"])
+            for text in ("港口的销售增长了", "2 March 2027", "text", "Profit fell by 3 points")
+        ]  # fmt: skip
+        slides[1] = slides[1].replace("Sales grew in Skerry", "Costs of the winter").replace("Port Alma", "Gull Island")
+        slides[2] = slides[2].replace("Sales grew in Skerry", "What comes next year").replace("Port Alma", "North")
+        found = set(forbidden(self.import_deck(foreign_deck(*slides), "--manifest-only")))
+        self.assertTrue({"Costs of the winter", "港口的销售增长了", "Profit fell by 3 points", "Gull Island"} <= found)
+        self.assertFalse(found & {"Tern Ferries Ltd", "100%", "1280", "text", "Region", "Georgia", "#4472C4", "title"})
+        self.assertEqual(sorted(file.name for file in self.folder.iterdir()), ["manifest.json", "native_structure.json"])
+
+    def test_draws_forms_fonts_and_pictures_at_their_places(self):
+        arrow = '<a:prstGeom prst="rightArrow"/>'
+        free = (
+            '<a:custGeom><a:gdLst><a:gd name="half" fmla="*/ w 1 2"/></a:gdLst><a:pathLst><a:path><a:moveTo><a:pt x="0" y="0"/>'
+            '</a:moveTo><a:lnTo><a:pt x="half" y="h"/></a:lnTo><a:close/></a:path></a:pathLst></a:custGeom>'
+        )
+        red = '<a:solidFill><a:srgbClr val="C00000"/></a:solidFill>'
+        picture = (
+            '<p:pic><p:nvPicPr><p:cNvPr id="9" name="Logo"/><p:cNvPicPr/><p:nvPr/></p:nvPicPr><p:blipFill>'
+            f'<a:blip r:embed="logo"/></p:blipFill><p:spPr>{place(700, 20, 80, 40)}</p:spPr></p:pic>'
+        )
+        slide = (
+            shape(2, "Sales", holder='type="title"') + drawn(3, arrow, red, place(100, 200, 200, 100))
+            + drawn(4, free, red, place(400, 200, 100, 50)) + picture
+        )  # fmt: skip
+        logo = {"logo": ("image", "../media/Our logo.png")}
+        manifest = self.import_deck(foreign_deck(slide, slide, parts={"ppt/media/Our logo.png": b"png"}, relations=logo))
+        svg = self.pictures()
+        self.assertIn('<path d="M100 225L250 225L250 200L300 250L250 300L250 275L100 275Z"', svg)
+        self.assertIn('<path d="M400 200L450 250Z" fill-rule="evenodd" fill="#C00000"', svg)
+        self.assertRegex(svg, r'<text [^>]*font-family="Georgia" font-size="58.67" font-weight="700"')
+        self.assertIn('href="../images/Our-logo.png"', svg)
+        self.assertEqual((manifest["assets"]["common"], manifest["retained"]), (["Our-logo.png"],) * 2)
+        self.assertEqual((self.folder / "images" / "Our-logo.png").read_bytes(), b"png")
+        title = {"geometry": {"x": 10, "y": 20, "width": 600, "height": 80}, "semanticRole": "title"}
+        self.assertEqual(manifest["slides"][0]["placeholders"], [title])
+        self.assertIsNone(CUT.search(svg))
+
+    def test_endless_outlines_stay_within_what_the_application_reads(self):
+        points = "".join(f'<a:lnTo><a:pt x="{n % 977}" y="{n % 773}"/></a:lnTo>' for n in range(18_000))
+        start = '<a:custGeom><a:pathLst><a:path><a:moveTo><a:pt x="0" y="0"/></a:moveTo>'
+        scribble = f"{start}{points}</a:path></a:pathLst></a:custGeom>"
+        fill = '<a:solidFill><a:srgbClr val="C00000"/></a:solidFill>'
+        self.import_deck(foreign_deck("".join(drawn(n, scribble, fill, place(0, 0, 977.7, 773.3)) for n in range(2, 16))))
+        self.assertLess(max(file.stat().st_size for file in (self.folder / "svg").iterdir()), 2 << 20)
+
+    def test_a_second_import_replaces_the_first(self):
+        self.import_deck(foreign_deck(shape(2, "one")))
+        (self.folder / "left over").write_text("")
+        self.import_deck(foreign_deck(shape(2, "one")), "--manifest-only")
+        self.assertEqual([file.name for file in self.folder.parent.iterdir()], ["template-import"])
+        self.assertFalse((self.folder / "left over").exists() or (self.folder / "svg").exists())
+
+
+class TemplatePreview(unittest.TestCase):
+    def preview(self, **pages: str):
+        workspace = Path(self.enterContext(tempfile.TemporaryDirectory())) / ".preview 1"
+        shutil.copytree(PACK / "templates/decks/board-review/templates", workspace / "templates")
+        (workspace / "exports").mkdir()
+        for name, text in pages.items():
+            (workspace / "templates" / f"{name}.svg").write_text(text, "utf-8")
+        ended = run_script("template_preview_pptx.py", [workspace, "--native-charts-and-tables"])
+        return ended, list((workspace / "exports").iterdir())
+
+    def test_shows_all_pages_with_their_placeholders(self):
+        ended, (deck,) = self.preview()
+        self.assertEqual(ended.returncode, 0)
+        slides = Deck(deck.read_bytes())
+        self.assertEqual(sum(name.startswith("ppt/slides/slide") for name in slides.names), 12)
+        self.assertIn("pic", slides.find("//p:ph/@type", 9))
+        self.assertTrue(slides.find("//a:tbl", 7))
+
+    def test_says_which_page_can_not_be_drawn(self):
+        ended, decks = self.preview(**{"05_content": "<svg>"})
+        self.assertEqual((ended.returncode, decks), (2, []))
+        self.assertRegex(ended.stdout, r"^Errors \(1\):\n\[page\] 05_content.svg: ")
