@@ -79,6 +79,11 @@ const versionEntry = (treeSha256: string, fileList: SkillPackDescription["fileLi
     integration: "The application calls the fixed scripts of this version through versioned adapters.",
     note: "6.4.0 keeps the command lines and the confirmation API. Preflight of a single page still checks it as a first page. New tools of later releases are not offered to the agent automatically.",
   },
-  // Templates follow once the pack has the scripts for them.
-  capabilities: ["generate-pptx", "generate-pptx.quick", "generate-pptx.beautify", "edit-native-pptx"],
+  capabilities: [
+    "generate-pptx",
+    "generate-pptx.quick",
+    "generate-pptx.beautify",
+    "create-template",
+    "edit-native-pptx",
+  ],
 })
