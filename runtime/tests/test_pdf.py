@@ -124,7 +124,14 @@ class RefusedPdf(unittest.TestCase):
         packed = zlib.compress(bytes(1 << 20) * 500, 1)
         content = bomb.add("/Filter /FlateDecode", packed)
         bomb.pages.append(bomb.add(f"/Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] /Contents {content} 0 R"))
-        for name, data in (("drawings that draw themselves", circle.write()), ("500 MB of nothing", bomb.write())):
+        slow = PdfFile()
+        content = slow.add("/Filter [/FlateDecode /RunLengthDecode]", zlib.compress(b"\x81A" * 30_000_000, 1))
+        slow.pages.append(slow.add(f"/Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] /Contents {content} 0 R"))
+        for name, data in (
+            ("drawings that draw themselves", circle.write()),
+            ("500 MB of nothing", bomb.write()),
+            ("4 GB, unpacked letter by letter", slow.write()),
+        ):
             with self.subTest(name):
                 start = time.monotonic()
                 self.assertIn(convert(self, "pdf", data).code, (0, 2))

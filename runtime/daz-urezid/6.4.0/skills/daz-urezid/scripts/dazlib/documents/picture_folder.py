@@ -7,7 +7,11 @@ from pathlib import Path
 
 from PIL import Image
 
+from .patience import OutOfPatience, Patience
+
 MOST_PICTURES = 60
+SLOW_SECONDS = 3.0
+"""For all pictures together that take longer than usual."""
 SMALLEST_SIDE = 100
 FEWEST_BYTES = 5 << 10
 LONGEST_SIDE = 3000
@@ -20,18 +24,19 @@ class PictureFolder:
     def __init__(self, markdown: Path) -> None:
         self._folder = markdown.with_name(f"{markdown.stem}_files")
         self._count = 0
+        self._patience = Patience(SLOW_SECONDS)
         if self._folder.is_dir() and not self._folder.is_symlink():
             shutil.rmtree(self._folder)
 
     @property
     def is_full(self) -> bool:
-        return self._count >= MOST_PICTURES
+        return self._count >= MOST_PICTURES or self._patience.is_over
 
     def save(self, read: Callable[[], bytes | Image.Image]) -> str | None:
         """The address of a picture in the Markdown. One that can't be read, or is a mere ornament, gets none."""
         if self.is_full:
             return None
-        with suppress(Exception):
+        with suppress(Exception, OutOfPatience), self._patience.step():
             found = read()
             data, ending = _as_file(found)
             if len(data) < FEWEST_BYTES:
@@ -59,7 +64,7 @@ def _as_file(found: bytes | Image.Image) -> tuple[bytes, str]:
     if image.width * image.height > LARGE and not has_holes:
         image.save(file, "JPEG", quality=88)
         return file.getvalue(), ".jpg"
-    image.save(file, "PNG")
+    image.save(file, "PNG", compress_level=4)
     return file.getvalue(), ".png"
 
 

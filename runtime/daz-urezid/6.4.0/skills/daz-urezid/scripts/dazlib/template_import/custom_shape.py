@@ -55,7 +55,8 @@ def _guides(geometry: Element, width: float, height: float) -> dict[str, float]:
         "ss": min(width, height), "ls": max(width, height), "cd2": FULL_TURN / 2, "cd4": FULL_TURN / 4,
         "cd8": FULL_TURN / 8, "3cd4": FULL_TURN * 3 / 4, "3cd8": FULL_TURN * 3 / 8,
     }  # fmt: skip
-    known |= {f"{side}d{part}": size / part for side, size in (("w", width), ("h", height)) for part in (2, 3, 4, 5, 6, 8)}
+    parts = (2, 3, 4, 5, 6, 8)
+    known |= {f"{side}d{part}": size / part for side, size in (("w", width), ("h", height)) for part in parts}
     for named in (part for part in children(geometry) if local(part) in ("avLst", "gdLst")):
         for guide in children(named):
             words = (guide.get("fmla") or "val 0").split()

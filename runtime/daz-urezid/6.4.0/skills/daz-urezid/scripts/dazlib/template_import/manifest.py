@@ -1,7 +1,7 @@
 """The records of a sample deck that the application reads.
 
-Every text below a key that contains "text", "content", "note", "comment", "cell", "chart", "title", "paragraph", "label" or
-"value" is later forbidden in the template, so only the deck's own words may stand there.
+Every text below a key that contains "text", "content", "note", "comment", "cell", "chart", "title", "paragraph",
+"label" or "value" is later forbidden in the template, so only the deck's own words may stand there.
 """
 from collections.abc import Mapping, Sequence
 from typing import Any

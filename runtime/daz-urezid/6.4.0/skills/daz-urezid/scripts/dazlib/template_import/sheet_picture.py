@@ -1,7 +1,8 @@
 """A picture of what lies on one slide, layout or master itself: forms, colours, fonts and sizes at their places.
 
-The application reads these pictures as text. It puts those of master, layout and slide on top of each other, and cuts from
-the beginning of one `title`, `desc`, `metadata`, `script` or `foreignObject` to the next end of any, so they hold none.
+The application reads these pictures as text. It puts those of master, layout and slide on top of each other, and cuts
+from the beginning of one `title`, `desc`, `metadata`, `script` or `foreignObject` to the next end of any, so they hold
+none.
 """
 from collections.abc import Iterable, Iterator, Mapping
 from dataclasses import replace
@@ -37,7 +38,7 @@ INSET = 9.6, 4.8
 DATA_HEIGHTS = 0.45, 0.7, 0.55, 0.9, 0.65
 """Charts are drawn with bars that tell nothing of the deck."""
 ACCENTS = "accent1", "accent2", "accent3"
-WHITE = 'fill="#FFFFFF"'
+WHITE, NOTHING = 'fill="#FFFFFF"', 'fill="none"'
 LOWEST_ROW = 12.0
 HOLDERS_OF_OTHERS = "layout", "master"
 """Placeholders there are only seen where a slide fills them."""
@@ -84,7 +85,8 @@ class SheetPicture:
             yield from self._drawn(thing)
 
     def _below(self) -> Iterator[str]:
-        """A ground of its own would hide the drawings of those above, and some sheets don't show these: both begin anew."""
+        """A ground of its own would hide the drawings of those above, and some sheets don't show these. Both begin anew:
+        with the ground, then with what is seen of the others."""
         sheet = self._sheet
         if _own_ground(sheet) is None and (sheet.shows_those_above or not sheet.above):
             return
@@ -137,7 +139,7 @@ class SheetPicture:
         path, is_open = self._outline(thing.element, frame.box)
         if (fill and not is_open) or line:
             place = frame.matrix @ translation(frame.box.x, frame.box.y)
-            paint = fill if fill and not is_open else 'fill="none"'
+            paint = fill if fill and not is_open else NOTHING
             yield f'<path d="{_data(transformed(path, place), self._tolerance)}" fill-rule="evenodd" {paint} {line}/>'
         if thing.text:
             yield from self._texts(thing.text, frame, self._anchor(thing, models))
@@ -209,7 +211,7 @@ class SheetPicture:
             place = Box(columns[cell.column], rows[cell.row], right - columns[cell.column], bottom - rows[cell.row])
             own = child(cell.body.element.getparent(), name("a:tcPr"), name("a:solidFill")) if cell.body else None
             color = self._sheet.color(own) if own is not None else self._accent(0) if cell.row == 0 else None
-            yield f'<rect {_places(place)} {painted(color) or "fill-opacity=" + chr(34) + "0" + chr(34)} stroke="#BFBFBF"/>'
+            yield f'<rect {_places(place)} {painted(color) or NOTHING} stroke="#BFBFBF"/>'
             if cell.body:
                 yield from self._texts(cell.body, Frame(place), "t")
 

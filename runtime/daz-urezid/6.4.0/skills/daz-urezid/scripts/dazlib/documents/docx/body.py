@@ -5,13 +5,15 @@ from typing import NamedTuple
 from lxml.etree import _Element as Element
 
 from ..markdown import heading, plain, table
-from .names import is_on, members, value, w, whole
+from .names import members, value, w, whole
 from .numbering import BULLET, Label, Numbering
 from .paragraph import ParagraphContent, ParagraphReader
 from .styles import Styles
 
 DEEPEST = 20
 """Tables and boxes may stand in each other."""
+MOST_PARAGRAPHS = 100_000
+"""Some thousand pages."""
 LONGEST_TITLE = 80
 MOST_COLUMNS = 200
 
@@ -37,11 +39,20 @@ class Body:
         self._foreign = foreign
         """Reads texts in other formats, which a document may hold as they are."""
         self.reader = ParagraphReader(styles)
+        self._left = MOST_PARAGRAPHS
+
+    @property
+    def is_cut(self) -> bool:
+        """Whether there was more than anybody reads."""
+        return self._left <= 0
 
     def parts(self, parent: Element, depth: int = 0) -> Iterator[Part]:
         before = ""
         for element in members(parent) if depth < DEEPEST else ():
+            if self.is_cut:
+                return
             if element.tag == w("p"):
+                self._left -= 1
                 content = self.reader.read(element)
                 content.text, before = before + content.text, ""
                 if self._goes_on(element):
@@ -120,6 +131,3 @@ def _cells(row: Element, cells: list[tuple[Element, list[Part]]]) -> list[str]:
         width = whole(value(cell.find(f"{w('tcPr')}/{w('gridSpan')}")), 1)
         line += [""] * (min(width, MOST_COLUMNS) - 1)
     return line[:MOST_COLUMNS]
-
-
-__all__ = ["Body", "Part", "is_on"]

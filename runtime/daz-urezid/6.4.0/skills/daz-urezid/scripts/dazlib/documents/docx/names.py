@@ -1,5 +1,6 @@
 """Names of word processing, and which elements count."""
 from collections.abc import Iterator
+from functools import cache
 
 from lxml import etree
 from lxml.etree import _Element as Element
@@ -31,6 +32,7 @@ TRANSPARENT = {
 CONTROL = f"{{{WORD}}}sdt"
 
 
+@cache
 def w(name: str) -> str:
     return f"{{{WORD}}}{name}"
 

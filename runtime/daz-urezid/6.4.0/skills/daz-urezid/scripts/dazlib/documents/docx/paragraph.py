@@ -7,7 +7,9 @@ from lxml.etree import _Element as Element
 from .names import NAMES, RELATION, members, w
 from .styles import Styles
 
-SIGNS = {0xF0A8: "☐", 0xF06F: "☐", 0xF0FE: "☒", 0xF0FD: "☒", 0xF052: "☑", 0xF0FC: "✓", 0xF0E0: "→", 0xF0B7: "•"}
+SIGNS = {
+    0xF0A8: "☐", 0xF06F: "☐", 0xF0FE: "☒", 0xF0FD: "☒", 0xF052: "☑", 0xF0FC: "✓", 0xF0E0: "→", 0xF0B7: "•",
+}  # fmt: skip
 """Signs of old fonts that have no letters of their own."""
 PRIVATE = range(0xF000, 0xF100)
 FORMULA = f"{{{NAMES['m']}}}"

@@ -14,7 +14,7 @@ from ..chart_table import chart_table
 from ..markdown import document, heading, picture, plain
 from ..picture_folder import PictureFolder
 from ..web_page import web_page_blocks
-from .body import Body, Part
+from .body import MOST_PARAGRAPHS, Body, Part
 from .names import NAMES, RELATION, w
 from .numbering import Numbering
 from .paragraph import ParagraphContent
@@ -71,6 +71,8 @@ class _Document:
                 yield from self._beside(part.content, near, above, times)
         yield from self._written_notes(waiting, "footnote")
         yield from self._written_notes(waiting, "endnote")
+        if self._body.is_cut:
+            yield f"(The document is longer: this is the text of its first {MOST_PARAGRAPHS} paragraphs.)"
 
     def _written_notes(self, waiting: list[tuple[str, str]], kind: str) -> Iterator[str]:
         """The notes of a kind that the text has named since the last time."""

@@ -1,8 +1,8 @@
 """A PDF document as Markdown."""
 import logging
-import time
 from collections.abc import Iterator
-from itertools import groupby
+from contextlib import suppress
+from itertools import groupby, islice
 from pathlib import Path
 from typing import BinaryIO, NamedTuple
 
@@ -12,6 +12,7 @@ from pdfminer.pdfparser import PDFParser
 
 from ...command import Failure
 from ..markdown import document
+from ..patience import OutOfPatience, Patience
 from ..picture_folder import PictureFolder
 from .character_maps import use_whole_maps
 from .drawn_page import PageReader, Picture
@@ -24,7 +25,8 @@ from .running_lines import without_running_lines
 MOST_PAGES = 1000
 LONGEST_PAGE = 2.5
 """Seconds after which a page keeps what has been read of it."""
-MOST_LATE_PAGES = 3
+SLOW_SECONDS = 5.5
+"""For everything that takes longer than usual."""
 
 
 class ReadPage(NamedTuple):
@@ -37,35 +39,52 @@ def pdf_to_markdown(path: Path, folder: PictureFolder | None) -> str:
     logging.disable()
     use_whole_maps()
     with path.open("rb") as file:
-        pages = list(_pages(file))
+        patience = Patience(SLOW_SECONDS)
+        pages = list(islice(_pages(file, patience), MOST_PAGES + 1))
+        is_longer = len(pages) > MOST_PAGES or patience.is_over
+        pages = pages[:MOST_PAGES]
         if not any(page.text.phrases for page in pages):
             raise Failure("no readable text: the pages are pictures or empty")
         flow = list(_flow([page.text for page in pages]))
         if folder:
             flow = illustrated(flow, [page.pictures for page in pages], folder)
-    return document([*(block.markdown for block in flow), *_remarks(pages)])
+    return document([*(block.markdown for block in flow), *_remarks(pages, is_longer)])
 
 
-def _pages(file: BinaryIO) -> Iterator[ReadPage]:
-    reader = PageReader()
-    late = count = 0
-    try:
-        for page in PDFPage.create_pages(PDFDocument(PDFParser(file))):
-            if count > MOST_PAGES or late > MOST_LATE_PAGES:
-                return
-            start = time.monotonic()
+def _pages(file: BinaryIO, patience: Patience) -> Iterator[ReadPage]:
+    reader, pages = PageReader(), _listed(file)
+    count = 0
+    while not patience.is_over and (page := _next(pages, patience, is_first=not count)):
+        read = ReadPage(PageText(0.0, [], []), [])
+        # A page that can't be read costs nothing but itself.
+        with suppress(Exception, OutOfPatience), patience.step():
             drawn = reader.read(page, LONGEST_PAGE)
-            yield ReadPage(page_text(drawn), drawn.pictures)
-            late += time.monotonic() - start > LONGEST_PAGE
-            count += 1
-    except PDFEncryptionError as error:
-        raise Failure("the file is encrypted and opens only with its password") from error
-    except MemoryError:
-        raise
-    except Exception as error:
-        # What stands before the damage can still be read.
-        if not count:
-            raise Failure("the file is damaged or no PDF document") from error
+            read = ReadPage(page_text(drawn), drawn.pictures)
+        yield read
+        count += 1
+
+
+def _next(pages: Iterator[PDFPage], patience: Patience, is_first: bool) -> PDFPage | None:
+    """What stands before the damage in a document can still be read."""
+    try:
+        with patience.step():
+            return next(pages, None)
+    except (Exception, OutOfPatience) as error:
+        if not is_first:
+            return None
+        raise Failure(_reason(error)) from error
+
+
+def _reason(error: BaseException) -> str:
+    if isinstance(error, PDFEncryptionError):
+        return "the file is encrypted and opens only with its password"
+    if isinstance(error, OutOfPatience):
+        return "the file takes too long to read"
+    return "the file is damaged or no PDF document"
+
+
+def _listed(file: BinaryIO) -> Iterator[PDFPage]:
+    yield from PDFPage.create_pages(PDFDocument(PDFParser(file)))
 
 
 def _flow(texts: list[PageText]) -> Iterator[Block]:
@@ -77,13 +96,13 @@ def _flow(texts: list[PageText]) -> Iterator[Block]:
         yield from blocks(number, [[phrase] for phrase in text.asides], style)
 
 
-def _remarks(pages: list[ReadPage]) -> Iterator[str]:
+def _remarks(pages: list[ReadPage], is_longer: bool) -> Iterator[str]:
     """What the text can't show of the document."""
     unread = [number for number, page in enumerate(pages, 1) if page.pictures and not page.text.phrases]
     if unread:
         yield f"(Without text, since they are pictures: pages {_ranges(unread)}.)"
-    if len(pages) > MOST_PAGES:
-        yield f"(The document is longer: this is the text of its first {MOST_PAGES} pages.)"
+    if is_longer:
+        yield f"(The document is longer: this is the text of its first {len(pages)} pages.)"
 
 
 def _ranges(numbers: list[int]) -> str:

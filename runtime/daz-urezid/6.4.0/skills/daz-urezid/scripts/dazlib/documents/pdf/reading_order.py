@@ -10,6 +10,7 @@ Row = list[Phrase]
 
 PROSE = 18
 """Letters of a line that belongs to a text and not to a table."""
+LABEL = 4
 FEWEST_LINES = 3
 MOST_COLUMNS = 6
 
@@ -26,7 +27,7 @@ def regions(phrases: Sequence[Phrase], depth: int = 0) -> Iterator[list[Row]]:
         band = list(part)
         left = [phrase for phrase in band if phrase.left < gutter - 2]
         right = [phrase for phrase in band if phrase.left >= gutter - 2]
-        if crosses or not _has_prose(left) or not _has_prose(right):
+        if crosses or not (_has_prose(left) and _has_prose(right) or _is_beside_chart(left, right)):
             yield rows(band)
         else:
             yield from regions(left, depth + 1)
@@ -44,22 +45,38 @@ def rows(phrases: Sequence[Phrase]) -> list[Row]:
 
 
 def _has_prose(phrases: Sequence[Phrase]) -> bool:
-    return sum(weight(phrase.text) >= PROSE and not phrase.table for phrase in phrases) >= 2
+    return sum(map(_is_prose, phrases)) >= 2
+
+
+def _is_prose(phrase: Phrase) -> bool:
+    return weight(phrase.text) >= PROSE and not phrase.table
 
 
 def _gutter(phrases: Sequence[Phrase]) -> float | None:
     """Where a column begins that stands beside another one."""
-    prose = [phrase for phrase in phrases if weight(phrase.text) >= PROSE and not phrase.table]
-    starts = Counter(round(phrase.left / 3) for phrase in prose)
+    starts = Counter(round(phrase.left / 3) for phrase in phrases if _is_prose(phrase))
     for start, count in starts.most_common(12):
         if count < FEWEST_LINES:
             return None
         place = start * 3 - 1.5
-        left = [phrase for phrase in prose if phrase.right <= place + 1]
-        right = [phrase for phrase in prose if phrase.left >= place - 1]
-        if _stand_beside(left, right):
+        left = [phrase for phrase in phrases if phrase.right <= place + 1]
+        right = [phrase for phrase in phrases if phrase.left >= place - 1]
+        if _stand_beside(*([phrase for phrase in side if _is_prose(phrase)] for side in (left, right))):
+            return place
+        if _is_beside_chart(left, right):
             return place
     return None
+
+
+def _is_beside_chart(left: Sequence[Phrase], right: Sequence[Phrase]) -> bool:
+    """Whether a text stands beside many short labels, at whatever heights these are."""
+    text = [phrase.base for phrase in right if _is_prose(phrase)]
+    left = [phrase for phrase in left if text and min(text) <= phrase.base <= max(text)]
+    if min(len(left), len(text)) < FEWEST_LINES or any(phrase.table for phrase in left):
+        return False
+    labels = sum(weight(phrase.text) <= LABEL for phrase in left)
+    alike = sum(any(abs(phrase.base - other.base) < 1 for other in left) for phrase in right)
+    return labels >= 0.8 * len(left) and alike < 0.4 * len(right)
 
 
 def _stand_beside(left: Sequence[Phrase], right: Sequence[Phrase]) -> bool:
