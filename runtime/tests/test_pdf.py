@@ -67,6 +67,14 @@ class PdfText(unittest.TestCase):
         drawing = [line(40, 740, "港口报告", 20, "C"), line(40, 700, "北方的销售增长了百分之十二。", 10, "C")]
         self.assertEqual(markdown(self, "pdf", pdf(drawing)), "# 港口报告\n\n北方的销售增长了百分之十二。\n")
 
+    def test_what_is_filled_into_a_form_is_read(self):
+        file = PdfFile()
+        font = f"/Resources << /Font << /F {file.fonts['F']} >> >>"
+        look = file.add(f"/Type /XObject /Subtype /Form /BBox [0 0 200 20] {font}", b"BT /F 10 Tf 2 6 Td (Skerry) Tj ET")
+        field = f"/Subtype /Widget /Rect [100 694 300 714] /AP << /N {look} 0 R >>"
+        file.page(line(40, 700, "Harbour:"), extra=f"/Annots [<< {field} >> << {field} /F 2 >>]")
+        self.assertEqual(markdown(self, "pdf", file.write()), "Harbour: Skerry\n")
+
     def test_turned_pages_are_read_as_people_hold_them(self):
         file = PdfFile()
         file.page("BT /F 10 Tf 0 1 -1 0 100 100 Tm (Turned) Tj 0 -14 Td (words) Tj ET", extra="/Rotate 90")

@@ -25,7 +25,6 @@ class Part(NamedTuple):
     text: str
     level: int = 0
     """Of a heading, from 1."""
-    is_item: bool = False
     looks_like_title: bool = False
     notes: tuple[tuple[str, str], ...] = ()
     content: ParagraphContent | None = None
@@ -78,7 +77,9 @@ class Body:
         if text:
             level = self._styles.level(properties)
             is_title = content.is_bold and not label and len(text) <= LONGEST_TITLE and text[-1] not in ".。,，;；"
-            yield Part(_written(text, level, label), text, level or 0, bool(label), is_title, notes, content)
+            number = label.text if label and label.text != BULLET else ""
+            shown = f"{number} {text}".strip()
+            yield Part(_written(text, level, label), shown, level or 0, is_title, notes, content)
         elif content.pictures or content.charts or content.diagrams:
             yield Part("", "", content=content)
         for formula in content.formulas:

@@ -9,7 +9,7 @@ from pdfminer.pdfpage import PDFPage
 from pdfminer.pdftypes import PDFObjRef, PDFStream, dict_value, list_value, resolve1, stream_value
 from pdfminer.psparser import literal_name
 
-from ...svg.matrix import IDENTITY, Matrix, translation
+from ...svg.matrix import IDENTITY, Matrix, scaling, translation
 from .content import Operand, operators
 from .letters import Letters, Run, TextState, set_text
 from .rules import MOST_POINTS, Path, Rule
@@ -21,6 +21,8 @@ DEEPEST = 12
 SLANTED = math.radians(8)
 """Texts across a page are stamps such as "DRAFT"."""
 MOST_SAVED = 1000
+UNSEEN = 2 | 32
+"""The marks of fields that aren't shown."""
 
 
 class Piece(NamedTuple):
@@ -68,7 +70,12 @@ class PageReader:
         matrix, width, height = _upright(page)
         drawn = DrawnPage(width, height, [], [], [])
         streams = [stream_value(content).get_data() for content in page.contents]
-        _Drawing(self, drawn, dict_value(page.resources), matrix, 0).follow(b"\n".join(streams))
+        drawing = _Drawing(self, drawn, dict_value(page.resources), matrix, 0)
+        drawing.follow(b"\n".join(streams))
+        for field in list_value(page.annots or []):
+            # What people have filled in lies on the page and not in it.
+            with suppress(Exception):
+                drawing.add_field(dict_value(field), matrix)
         return drawn
 
     @property
@@ -248,11 +255,27 @@ class _Drawing:
             corners = [self._matrix.apply(x, y) for x in (0, 1) for y in (0, 1)]
             (left, right), (bottom, top) = ((min(numbers), max(numbers)) for numbers in zip(*corners))
             self._page.pictures.append(Picture(stream, left, bottom, right, top))
-        elif kind == "Form" and self._depth < DEEPEST and not self._reader.is_late:
-            matrix = Matrix(*(resolve1(number) for number in list_value(stream.get("Matrix", list(IDENTITY)))))
+        elif kind == "Form":
+            self._draw_form(stream, self._matrix)
+
+    def _draw_form(self, stream: PDFStream, place: Matrix) -> None:
+        if self._depth < DEEPEST and not self._reader.is_late:
             resources = dict_value(stream["Resources"]) if "Resources" in stream else self._resources
-            inner = _Drawing(self._reader, self._page, resources, self._matrix @ matrix, self._depth + 1)
+            inner = _Drawing(self._reader, self._page, resources, place @ _matrix_of(stream), self._depth + 1)
             inner.follow(stream.get_data())
+
+    def add_field(self, field: dict[str, Any], page: Matrix) -> None:
+        """Draws what a form field, a stamp or a typed remark looks like, in its place on the page."""
+        looks = resolve1(dict_value(field["AP"])["N"])
+        stream = looks if isinstance(looks, PDFStream) else stream_value(looks[literal_name(field["AS"])])
+        if int(resolve1(field.get("F", 0))) & UNSEEN:
+            return
+        left, bottom, right, top = (float(resolve1(number)) for number in list_value(stream["BBox"]))
+        corners = [_matrix_of(stream).apply(x, y) for x in (left, right) for y in (bottom, top)]
+        (x0, x1), (y0, y1) = ((min(numbers), max(numbers)) for numbers in zip(*corners))
+        a, b, c, d = (float(resolve1(number)) for number in list_value(field["Rect"]))
+        grown = scaling(abs(c - a) / ((x1 - x0) or 1.0), abs(d - b) / ((y1 - y0) or 1.0))
+        self._draw_form(stream, page @ translation(min(a, c), min(b, d)) @ grown @ translation(-x0, -y0))
 
     def begin_marked(self, *operands: Operand) -> None:
         """Some programs draw letters without meaning and write beside them what they say."""
@@ -264,6 +287,10 @@ class _Drawing:
         drawn = self._page.pieces[start:]
         if words is not None and drawn and len({piece.turned for piece in drawn}) == 1:
             self._page.pieces[start:] = [drawn[0]._replace(text=words, right=max(piece.right for piece in drawn))]
+
+
+def _matrix_of(stream: PDFStream) -> Matrix:
+    return Matrix(*(float(resolve1(number)) for number in list_value(stream.get("Matrix", list(IDENTITY)))))
 
 
 def _decoded(text: bytes) -> str:

@@ -22,7 +22,11 @@ class Meaning(Enum):
     MOMENT = 4
 
 
-def meanings(styles: Element | None) -> list[Meaning]:
+Look = Meaning | int
+"""A plain number means a code of so many digits, such as 00417."""
+
+
+def meanings(styles: Element | None) -> list[Look]:
     """That of each cell style, by its place."""
     if styles is None:
         return []
@@ -30,7 +34,7 @@ def meanings(styles: Element | None) -> list[Meaning]:
     return [_meaning(e.get("numFmtId", "0"), codes) for e in styles.iterfind("{*}cellXfs/{*}xf")]
 
 
-def _meaning(number: str, codes: dict[str, str]) -> Meaning:
+def _meaning(number: str, codes: dict[str, str]) -> Look:
     if number in codes:
         return meaning_of(codes[number])
     known = int(number) if number.isdecimal() else 0
@@ -45,8 +49,10 @@ def _meaning(number: str, codes: dict[str, str]) -> Meaning:
     return Meaning.NUMBER
 
 
-def meaning_of(code: str) -> Meaning:
+def meaning_of(code: str) -> Look:
     code = _no_code.sub("", code.split(";")[0]).lower().replace("general", "")
+    if re.fullmatch("0{2,20}", code):
+        return len(code)
     has_day, has_time = bool(re.search("[yd年月日]|m{3}", code)), bool(re.search("[hs]", code))
     if has_day or has_time:
         return Meaning.MOMENT if has_day and has_time else Meaning.DATE if has_day else Meaning.TIME
@@ -55,11 +61,13 @@ def meaning_of(code: str) -> Meaning:
     return Meaning.DATE if "m" in code else Meaning.NUMBER
 
 
-def shown(text: str, meaning: Meaning, since_1904: bool) -> str:
+def shown(text: str, meaning: Look, since_1904: bool) -> str:
     try:
         value = float(text)
     except ValueError:
         return text
+    if isinstance(meaning, int):
+        return f"{value:0{meaning}.0f}"
     if meaning is Meaning.SHARE:
         return f"{round(value * 100, 4):.12g}%"
     if meaning is Meaning.NUMBER or not 0 <= value < 2_958_466:

@@ -14,6 +14,8 @@ LAST_ROWS = 5
 MOST_COLUMNS = 100
 LONGEST_CELL = 2000
 LONGEST_SECONDS = 3.0
+_escaped = re.compile("_x([0-9A-Fa-f]{4})_")
+"""How workbooks write characters that XML can't hold."""
 _letters = re.compile("[A-Z]+")
 
 
@@ -112,4 +114,5 @@ def text_of(element: Element | None) -> str:
     if element is None:
         return ""
     runs = element.iterfind("{*}r/{*}t")
-    return "".join(run.text or "" for run in (*element.iterfind("{*}t"), *runs))
+    text = "".join(run.text or "" for run in (*element.iterfind("{*}t"), *runs))
+    return _escaped.sub(lambda found: chr(int(found[1], 16)), text) if "_x" in text else text

@@ -56,6 +56,8 @@ def read_workbook(path: Path) -> Workbook:
             return texts.get(cell.text, "")
         if cell.kind == "b":
             return "TRUE" if cell.text == "1" else "FALSE"
+        if cell.kind == "d":
+            return cell.text.removesuffix("Z").split(".")[0].removesuffix("T00:00:00").replace("T", " ")
         if cell.kind != "n":
             return cell.text
         return shown(cell.text, looks[cell.style] if cell.style < len(looks) else Meaning.NUMBER, since_1904)
