@@ -27,7 +27,7 @@ const open = () => {
   return { trigger, button: container.querySelector("button")! }
 }
 
-it("names its trigger after a moment, and is gone as soon as the pointer is", async () => {
+it("names its trigger after a moment, is gone as soon as the pointer is or presses, and comes again with the next", async () => {
   const { trigger, button } = open()
   fireEvent.pointerEnter(trigger)
   await pass(399)
@@ -43,6 +43,11 @@ it("names its trigger after a moment, and is gone as soon as the pointer is", as
   fireEvent.pointerDown(button)
   await pass(0)
   expect(label()).toBeNull()
+
+  fireEvent.pointerLeave(trigger)
+  fireEvent.pointerEnter(trigger)
+  await pass(400)
+  expect(label()).not.toBeNull()
 })
 
 it("stays away from what a press has opened, until pointer and focus have left", async () => {

@@ -12,7 +12,6 @@ export const createTooltipState = (trigger: () => HTMLElement, props: TooltipSta
   const [open, setOpen] = createSignal(false)
   let blocked = false
   let expanded = false
-  let justClickedTrigger = false
 
   const holdsFocus = () => trigger().contains(document.activeElement)
   const release = () => {
@@ -63,14 +62,9 @@ export const createTooltipState = (trigger: () => HTMLElement, props: TooltipSta
     open,
     /** The component kit asks to show or hide the label. */
     request: (wanted: boolean) => {
-      if (props.forceOpen || (blocked && wanted)) return
-      if (justClickedTrigger) justClickedTrigger = false
-      else setOpen(wanted)
+      if (!props.forceOpen && !(blocked && wanted)) setOpen(wanted)
     },
     /** A press outside never closes the label by itself. */
-    pressOutside: (event: CustomEvent<{ readonly originalEvent: Event }>) => {
-      if (trigger().contains(event.detail.originalEvent.target as Node)) justClickedTrigger = true
-      event.preventDefault()
-    },
+    pressOutside: (event: Event) => event.preventDefault(),
   }
 }
