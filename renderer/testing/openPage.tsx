@@ -45,7 +45,7 @@ export const openPage = (
   cleanup()
   vi.stubGlobal("matchMedia", mediaOf)
   // The simulated page lays nothing out and knows no modal dialogs.
-  vi.spyOn(Element.prototype, "getClientRects").mockReturnValue([{}] as never)
+  Element.prototype.checkVisibility = () => true
   HTMLDialogElement.prototype.showModal = function showModal() {
     this.open = true
   }

@@ -6,10 +6,11 @@ import { manageDialogFocus } from "./manageDialogFocus.ts"
 
 beforeEach(() => {
   cleanup()
-  // The simulated page lays nothing out: what is marked as folded away has no box.
-  vi.spyOn(Element.prototype, "getClientRects").mockImplementation(function boxes(this: Element) {
-    return (this.closest("[data-folded]") ? [] : [{}]) as never
-  })
+  // The simulated page lays nothing out. As in the browser, what lies in closed details has boxes, and isn't seen.
+  vi.spyOn(Element.prototype, "getClientRects").mockReturnValue([{}] as never)
+  Element.prototype.checkVisibility = function isSeen() {
+    return this.closest("details:not([open]) > :not(summary)") === null
+  }
 })
 
 function Dialog(props: { readonly children: JSX.Element }) {
@@ -51,14 +52,14 @@ it("starts on the first control that can be reached, and lets Tab go round", asy
       <button type="button" disabled />
       <button type="button" tabindex="-1" />
       <button type="button" aria-hidden="true" />
-      <div data-folded="">
-        <button type="button" />
-      </div>
       <input id="first" />
       <a id="middle" href="#middle">
         more
       </a>
-      <button type="button" id="last" />
+      <details>
+        <summary id="last" />
+        <button type="button" />
+      </details>
       <button type="button" hidden />
     </>
   ))

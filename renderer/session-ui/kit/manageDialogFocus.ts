@@ -5,7 +5,7 @@ const isReachable = (element: HTMLElement) =>
   !element.matches(":disabled") &&
   !element.hidden &&
   element.getAttribute("aria-hidden") !== "true" &&
-  element.getClientRects().length > 0
+  element.checkVisibility()
 
 /**
  * Keeps the focus inside a modal dialog until the returned function is called, which gives it back to where it was:
