@@ -1,7 +1,7 @@
 import { For } from "solid-js"
 import type { EditableSvgElement } from "@vantelo/contracts/slideEditing"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
-import { flag } from "../../session-ui/kit/flag.ts"
+import { flag, marked } from "../../session-ui/kit/flag.ts"
 import type { Calibration } from "./createCalibration.ts"
 
 interface CalibrationCanvasProps {
@@ -21,7 +21,7 @@ const directions: Readonly<Record<string, readonly [number, number]>> = {
 const textOf = (element: EditableSvgElement) => (element.kind === "text" ? element.text : undefined)
 
 /**
- * The slide as it will be exported, with something to click on over every element that can be changed. These follow at
+ * The slide as it will be exported, with something to click on over every element that stands on it. These follow at
  * once, the picture when the change is stored; they are kept by element, so that the arrow keys keep their hold.
  */
 export function CalibrationCanvas(props: CalibrationCanvasProps) {
@@ -33,10 +33,14 @@ export function CalibrationCanvas(props: CalibrationCanvasProps) {
     const step = event.shiftKey ? 10 : 1
     props.calibration.change({ kind: "MOVE", elementId: id, dx: direction[0] * step, dy: direction[1] * step }, true)
   }
+  const isPaperSelected = () => {
+    const background = props.calibration.background()
+    return background !== undefined && background.id === props.calibration.selectedElement()?.id
+  }
   return (
-    <div class="canvas">
+    <div class="canvas" data-selected={marked(isPaperSelected())}>
       <img src={props.previewUrl} alt={props.t("calibration.canvas")} draggable="false" />
-      <For each={props.calibration.elements()} keyed={(element) => element.id}>
+      <For each={props.calibration.targets()} keyed={(element) => element.id}>
         {(element) => (
           <button
             type="button"

@@ -36,7 +36,7 @@ export function CalibrationPanel(props: CalibrationPanelProps) {
         <h2>{props.t("calibration.quickAdjust")}</h2>
         <Show when={props.workspace.editing} fallback={<p>{props.t(missingEditor())}</p>}>
           {(editing) => (
-            <Show when={element()} fallback={<p>{props.t("calibration.selectElement")}</p>}>
+            <Show when={element()} fallback={<NothingSelected {...props} />}>
               {(selected) => (
                 <CalibrationFields
                   element={selected()}
@@ -53,6 +53,21 @@ export function CalibrationPanel(props: CalibrationPanelProps) {
         </Show>
       </section>
     </aside>
+  )
+}
+
+function NothingSelected(props: CalibrationView) {
+  return (
+    <p>
+      {props.t("calibration.selectElement")}{" "}
+      <Show when={props.calibration.background()}>
+        {(background) => (
+          <button type="button" class="link" onClick={() => props.calibration.select(background().id)}>
+            {props.t("calibration.background")}
+          </button>
+        )}
+      </Show>
+    </p>
   )
 }
 

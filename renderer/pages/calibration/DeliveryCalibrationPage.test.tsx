@@ -312,6 +312,22 @@ it("works from the keyboard: undo, redo, delete, deselect, and the pages", async
   expect(commands(api)).toHaveLength(5)
 })
 
+it("selects nothing with a click on nothing, and the background by its name alone", async () => {
+  const api = open()
+  await selectTitle()
+  fireEvent.click(screen.getByRole("img", { name: t("calibration.canvas") }))
+  await see(t("calibration.selectElement"))
+  fireEvent.keyDown(document.body, { key: "Delete" })
+  await wait(100)
+  expect(commands(api)).toEqual([])
+
+  await press(t("calibration.background"))
+  fireEvent.change(screen.getByLabelText(t("calibration.fill")), { target: { value: "#112233" } })
+  await wait(100)
+  const [{ command }] = vi.mocked(api.vanteloWorkspaces.executeCalibration).mock.lastCall!
+  expect(command).toMatchObject({ change: { kind: "COLOR", elementId: "background", fill: "#112233" } })
+})
+
 it("refuses sizes that can't be, and leaves the words of a beautified deck alone", async () => {
   const api = open(undefined, true)
   fireEvent.click((await screen.findAllByRole("button", { name: t("calibration.element.shape") }))[0]!)

@@ -110,6 +110,9 @@ function CalibrationLayout(props: CalibrationLayoutProps) {
         class="stage"
         aria-label={props.t("calibration.canvas")}
         aria-busy={flag(props.calibration.busy())}
+        onClick={({ target }) => {
+          if (!target.closest(".target")) props.calibration.select(undefined)
+        }}
       >
         <div class="stage__slide" data-zoom={zoom()} data-width={canvas()?.width} data-height={canvas()?.height}>
           <Show when={page()?.previewUrl}>

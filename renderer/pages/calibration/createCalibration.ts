@@ -8,6 +8,7 @@ import { calibrationProposalTask, type ProposalScope } from "./calibrationPropos
 import { createCalibrationExportTaskController } from "./createCalibrationExportTaskController.ts"
 import { createCalibrationRecord, type SaveState } from "./createCalibrationRecord.ts"
 import { createDirectEdits } from "./createDirectEdits.ts"
+import { isBackground } from "./isBackground.ts"
 
 export interface CalibrationOptions {
   readonly projectId: string
@@ -48,6 +49,8 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   let activityTimer: ReturnType<typeof setTimeout> | undefined
 
   const selectedElement = () => edits.elements().find(({ id }) => id === selection())
+  const isPaper = (element: EditableSvgElement) =>
+    isBackground(element, record.workspace()!.editing!.document.canvas)
   const canRemove = ({ kind }: EditableSvgElement) => !(preserveText && kind === "text")
   /** What was typed just now isn't stored, although nothing has been sent yet. */
   const saveState = (): SaveState => {
@@ -220,7 +223,10 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     ...record,
     saveState,
     readiness,
-    elements: edits.elements,
+    /** What a click on the slide selects. */
+    targets: () => edits.elements().filter((element) => !isPaper(element)),
+    /** It is selected by its name alone: a click beside everything else would hit it by chance. */
+    background: () => edits.elements().findLast(isPaper),
     change: edits.change,
     release: edits.release,
     flush: edits.flush,
