@@ -1,16 +1,19 @@
 // @vitest-environment node
-import { globSync, readFileSync } from "node:fs"
-import { join } from "node:path"
 import { expect, it } from "vitest"
 
-const renderer = join(import.meta.dirname, "..")
+const files = import.meta.glob<string>(["../**/*.css", "!../node_modules/**"], {
+  query: "?raw",
+  import: "default",
+  eager: true,
+})
 
 it("gives a class its look in one file, so that no two parts of the window dress the same name", () => {
   const owners = new Map<string, Set<string>>()
-  for (const file of globSync("**/*.css", { cwd: renderer, exclude: ["node_modules"] })) {
-    const names = readFileSync(join(renderer, file), "utf8").matchAll(/^\.([\w-]+)(?=[,\s]*(?:\{|$))/gm)
-    for (const [, name] of names) owners.set(name!, (owners.get(name!) ?? new Set()).add(file))
+  for (const [file, styles] of Object.entries(files)) {
+    for (const [, name] of styles.matchAll(/^\.([\w-]+)(?=[,\s]*(?:\{|$))/gm)) {
+      owners.set(name!, (owners.get(name!) ?? new Set()).add(file))
+    }
   }
   expect(owners.size).toBeGreaterThan(100)
-  expect([...owners].filter(([, files]) => files.size > 1)).toEqual([])
+  expect([...owners].filter(([, users]) => users.size > 1)).toEqual([])
 })
