@@ -3,6 +3,7 @@ import type { VanteloExportTask } from "@vantelo/contracts/export"
 import { fillText } from "../../localisation/fillText.ts"
 import { translateRecordKey, type TranslationKey } from "../../localisation/VanteloTranslator.ts"
 import { IconButton } from "../../session-ui/kit/IconButton.tsx"
+import { named } from "../../session-ui/kit/named.ts"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
 import { pageLocale } from "../shared/times.ts"
 import { exportObstacle, isPendingProposal } from "./calibrationTexts.ts"
@@ -105,7 +106,7 @@ function ExportVersions(props: CalibrationHistoryPanelProps) {
                 <IconButton
                   icon={icon}
                   variant="ghost"
-                  aria-label={props.t(`calibration.export.${action}`)}
+                  {...named(props.t(`calibration.export.${action}`))}
                   aria-description={nameOf(exported())}
                   disabled={props.disabled}
                   onClick={() => void props.calibration.exportVersion(action, exported().id)}

@@ -2,6 +2,7 @@ import { For, Show } from "solid-js"
 import { fillText } from "../../localisation/fillText.ts"
 import { Icon } from "../../session-ui/kit/Icon.tsx"
 import { IconButton } from "../../session-ui/kit/IconButton.tsx"
+import { named } from "../../session-ui/kit/named.ts"
 import type { CalibrationView } from "./CalibrationView.ts"
 import type { SaveState } from "./createCalibrationRecord.ts"
 
@@ -48,16 +49,16 @@ export function CalibrationToolbar(props: CalibrationToolbarProps) {
           icon="undo"
           size="large"
           variant="ghost"
-          aria-label={props.t("calibration.undo")}
-          disabled={!props.workspace.draft.canUndo || props.calibration.busy()}
+          {...named(props.t("calibration.undo"))}
+          disabled={!props.calibration.canUndo()}
           onClick={() => void props.calibration.history("UNDO_DRAFT")}
         />
         <IconButton
           icon="redo"
           size="large"
           variant="ghost"
-          aria-label={props.t("calibration.redo")}
-          disabled={!props.workspace.draft.canRedo || props.calibration.busy()}
+          {...named(props.t("calibration.redo"))}
+          disabled={!props.calibration.canRedo()}
           onClick={() => void props.calibration.history("REDO_DRAFT")}
         />
         <label class="select-box">

@@ -312,6 +312,16 @@ it("works from the keyboard: undo, redo, delete, deselect, and the pages", async
   expect(commands(api)).toHaveLength(5)
 })
 
+it("offers to do again only what the last change hasn't replaced", async () => {
+  open()
+  await selectTitle()
+  await press(t("calibration.layer.forward"))
+  await press(t("calibration.undo"))
+  expect([button(t("calibration.undo")).disabled, button(t("calibration.redo")).disabled]).toEqual([true, false])
+  await type("New")
+  expect([button(t("calibration.undo")).disabled, button(t("calibration.redo")).disabled]).toEqual([false, true])
+})
+
 it("selects nothing with a click on nothing, and the background by its name alone", async () => {
   const api = open()
   await selectTitle()

@@ -49,8 +49,7 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   let activityTimer: ReturnType<typeof setTimeout> | undefined
 
   const selectedElement = () => edits.elements().find(({ id }) => id === selection())
-  const isPaper = (element: EditableSvgElement) =>
-    isBackground(element, record.workspace()!.editing!.document.canvas)
+  const isPaper = (element: EditableSvgElement) => isBackground(element, record.workspace()!.editing!.document.canvas)
   const canRemove = ({ kind }: EditableSvgElement) => !(preserveText && kind === "text")
   /** What was typed just now isn't stored, although nothing has been sent yet. */
   const saveState = (): SaveState => {
@@ -65,6 +64,10 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   }
   const working = () => task() !== undefined || exports.busy()
   const busy = () => working() || record.workspace()?.activity?.status === "RUNNING"
+
+  // An edit that is still on its way can be undone, and has ended what could be done again.
+  const canUndo = () => !busy() && (edits.unconfirmed() || record.workspace()?.draft.canUndo === true)
+  const canRedo = () => !busy() && !edits.unconfirmed() && record.workspace()?.draft.canRedo === true
 
   const fail = (what: string) => (error: unknown) => {
     console.error(`calibration ${what} failed`, error)
@@ -236,6 +239,8 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     load,
     selectPage,
     history,
+    canUndo,
+    canRedo,
     /** Saving again didn't help either. */
     retryFailed,
     busy,
