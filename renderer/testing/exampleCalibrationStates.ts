@@ -181,19 +181,19 @@ const notReady = { readiness: exampleReadiness("NOT_READY"), queue: [queueItem("
 export const exampleCalibrationStates = (chinese = false) => {
   const slides = exampleDeck(chinese)
   const second = slides[1]!
-  const pageProposal = (status: "RUNNING" | "READY"): CalibrationProposal => ({
+  const pageProposal = (status: "RUNNING" | "READY" | "ACCEPTED"): CalibrationProposal => ({
     ...proposalBase,
     scope: { kind: "PAGE", pageId: second.id },
     instruction: "Say the result first",
     status,
     ...(status === "RUNNING" && { updatedAt: new Date().toISOString() }),
-    ...(status === "READY" && { summary: "commands:3;categories:text" }),
+    ...(status !== "RUNNING" && { summary: "commands:3;categories:text" }),
     pages: [
       {
         pageId: second.id,
-        status,
+        status: status === "RUNNING" ? status : "READY",
         beforePreviewUrl: previewOf(second.parts),
-        ...(status === "READY" && { afterPreviewUrl: previewOf(improved(second, chinese)) }),
+        ...(status !== "RUNNING" && { afterPreviewUrl: previewOf(improved(second, chinese)) }),
       },
     ],
   })
@@ -244,6 +244,9 @@ export const exampleCalibrationStates = (chinese = false) => {
     proposalReady: {
       states: { 2: "PROPOSAL" },
       workspace: { ...notReady, proposal: pageProposal("READY"), activity: localActivity("COMPLETED", 3) },
+    },
+    proposalAccepted: {
+      workspace: { proposal: pageProposal("ACCEPTED"), activity: localActivity("COMPLETED", 3) },
     },
     proposalPartial: {
       page: 3,

@@ -38,7 +38,7 @@ export const zhCN: Readonly<Record<keyof typeof en, string>> = {
   "shell.projects.status.active": "进行中",
   "shell.projects.status.review": "可以审阅",
   "shell.projects.status.completed": "已完成",
-  "shell.projects.status.failed": "遇到问题，已停止",
+  "shell.projects.status.failed": "出现问题",
   "shell.projects.status.paused": "已暂停",
   "shell.projects.status.cancelled": "已取消",
   "shell.projects.status.archived": "已归档",

@@ -37,6 +37,11 @@ export function CalibrationHistoryPanel(props: CalibrationHistoryPanelProps) {
       <Show when={exported()}>
         <p class="field__hint">{props.t("calibration.export.alreadyExported")}</p>
       </Show>
+      <Show when={props.calibration.preparingExport()}>
+        <p class="field__hint waiting" role="status">
+          {props.t("calibration.export.preparing")}
+        </p>
+      </Show>
       <Show when={props.calibration.exportTask()}>{(task) => <ExportProgress {...props} task={task()} />}</Show>
       <Timeline {...props} disabled={unavailable()} />
       <Show
@@ -44,6 +49,11 @@ export function CalibrationHistoryPanel(props: CalibrationHistoryPanelProps) {
         fallback={<p class="field__hint">{props.t("calibration.export.empty")}</p>}
       >
         <ExportVersions {...props} disabled={unavailable()} />
+      </Show>
+      <Show when={props.calibration.copied()}>
+        <Notice line tone="success">
+          {props.t("calibration.export.copied")}
+        </Notice>
       </Show>
     </section>
   )

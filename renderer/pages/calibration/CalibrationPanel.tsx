@@ -23,7 +23,8 @@ export function CalibrationPanel(props: CalibrationPanelProps) {
     const { pages, focus } = props.workspace
     const directEdit = pages.find(({ id }) => id === focus.pageId)?.capabilities.directEdit
     const isPlain = directEdit?.available === false && directEdit.reason === "NO_EDITABLE_ELEMENTS"
-    return isPlain ? "calibration.nothingEditable" : "calibration.noDirectEdit"
+    if (!isPlain) return "calibration.noDirectEdit"
+    return props.calibration.canUndo() ? "calibration.nothingLeft" : "calibration.nothingEditable"
   }
   return (
     <aside class="panel" aria-label={props.t("calibration.panel")}>

@@ -33,9 +33,11 @@ export function CalibrationToolbar(props: CalibrationToolbarProps) {
       </span>
       <h1>{props.t("calibration.title")}</h1>
       <p>{props.t("calibration.subtitle")}</p>
-      <span class="mark" data-tone={readinessTones[readiness()]}>
-        {props.t(`calibration.readiness.${readiness()}`)}
-      </span>
+      <Show when={saveState() !== "saving"}>
+        <span class="mark" data-tone={readinessTones[readiness()]}>
+          {props.t(`calibration.readiness.${readiness()}`)}
+        </span>
+      </Show>
       <span class="calibration__saved" role="status" data-tone={saveState() === "unsafe" ? "danger" : undefined}>
         {props.t(saveTexts[saveState()])}
       </span>

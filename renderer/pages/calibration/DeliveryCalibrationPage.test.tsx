@@ -215,7 +215,7 @@ it("calls no deck saved or exported before the last key is, and none ready that 
   await see(t("calibration.readiness.EXPORTED"))
   await type("New")
   await see(t("calibration.save.saving"))
-  await see(t("calibration.readiness.READY"))
+  expect(screen.queryByText(/^(Ready to export|Exported)$/)).toBeNull()
   expect(button(t("calibration.export.action")).disabled).toBe(false)
   vi.spyOn(console, "error").mockImplementation(() => {})
   vi.mocked(api.vanteloWorkspaces.executeCalibration).mockRejectedValueOnce(new Error("lost"))
@@ -366,6 +366,38 @@ it("checks, confirms and exports once, whatever is clicked meanwhile", async () 
   await see(t("calibration.task.running"))
 })
 
+it("says nothing of the last export while the next one is asked for", async () => {
+  const api = open()
+  await see(t("calibration.export.action"))
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  const cancelled = exampleCalibrationStates().exporting.exportTask
+  const { loadCalibration, startCalibrationTask, startExportPresentation } = api.vanteloWorkspaces
+  const checked = structuredClone((await loadCalibration({ projectId: "project-00" })) as any)
+  checked.data.workspace.evidence = [{ id: "final", category: "FINAL_QUALITY", current: true, result: "PASSED" }]
+  checked.data.workspace.confirmation = { evidenceId: "final" }
+  vi.mocked(loadCalibration).mockResolvedValue(checked)
+  const task = { ...cancelled, status: "CANCELLED", phase: "FINISHED", canCancel: false } as never
+  vi.mocked(startExportPresentation).mockResolvedValueOnce({ schemaVersion: 1, ok: true, data: { task } })
+  await press(t("calibration.export.action"))
+  await see(t("calibration.export.task.CANCELLED"))
+
+  vi.mocked(startExportPresentation).mockReturnValueOnce(later<never>().promise)
+  await press(t("calibration.export.action"))
+  await see(t("calibration.export.preparing"))
+  expect(screen.queryByText(t("calibration.export.task.CANCELLED"))).toBeNull()
+  expect(startCalibrationTask).not.toHaveBeenCalled()
+})
+
+it("tells when a copy was saved, and nothing when its user has changed their mind", async () => {
+  const api = open()
+  const saveAs = vi.spyOn(api.vanteloWorkspaces, "saveExportVersionAs")
+  await press(t("calibration.export.saveAs"))
+  expect(screen.queryByText(t("calibration.export.copied"))).toBeNull()
+  saveAs.mockResolvedValueOnce({ schemaVersion: 1, ok: true, data: { delivery: { status: "SAVED" } } } as never)
+  await press(t("calibration.export.saveAs"))
+  await see(t("calibration.export.copied"))
+})
+
 it("exports the deck as it is by now, also after an export that failed", async () => {
   const api = open()
   await see(t("calibration.export.action"))
@@ -478,6 +510,8 @@ it("keeps the words of a request until its proposal is accepted", async () => {
   // As small changes are, without asking.
   await ask(accepted)
   expect(instruction().value).toBe("")
+  // What is decided leaves the room to the export below it.
+  expect((await see(t("calibration.proposal.status.ACCEPTED"))).closest("details")?.open).toBe(false)
 })
 
 it("asks for the pictures again that the first answer hadn't waited for", async () => {

@@ -45,6 +45,7 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   const [scope, setScope] = createSignal<ProposalScope>("PAGE")
   const [actionFailed, setActionFailed] = createSignal(false)
   const [retryFailed, setRetryFailed] = createSignal(false)
+  const [copied, setCopied] = createSignal(false)
   const [historyFailure, setHistoryFailure] = createSignal<"actionFailed" | ReturnType<typeof exportObstacle>>()
   let activityTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -192,11 +193,13 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   /** The panel's own actions, one at a time. They tell there when they fail. */
   const guarded = createHistoryAction("history", async (action: () => Promise<unknown>) => {
     setHistoryFailure(undefined)
+    setCopied(false)
     await action().catch(failHistory)
   })
   const exportDeck = createTask("export", () =>
     guarded(async () => {
       setActionFailed(false)
+      exports.forget()
       if ((await exportCurrent()) === "SAVED") await record.refresh()
     }),
   )
@@ -258,7 +261,11 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     exportDeck,
     restore,
     exportVersion: (action: ExportVersionAction, exportId: string) =>
-      guarded(() => service[action](projectId, exportId)),
+      guarded(async () => setCopied((await service[action](projectId, exportId)) === "SAVED")),
+    /** Whether the panel's last action has saved a copy. */
+    copied,
+    /** From the check until the user has chosen a place for the file. */
+    preparingExport: () => task() === "export" && exports.task() === undefined,
     historyBusy: () => historyAction() !== undefined,
     /** Why the panel's last action came to nothing. */
     historyFailure,

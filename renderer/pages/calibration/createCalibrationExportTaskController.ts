@@ -11,6 +11,8 @@ export interface CalibrationExportTaskController {
   /** Follows an export that was started earlier; answers nothing when none is under way. */
   readonly resume: () => Promise<ExportOutcome | undefined>
   readonly cancel: () => Promise<void>
+  /** What became of the last export says nothing about the next one. */
+  readonly forget: () => void
   readonly dispose: () => void
 }
 
@@ -69,6 +71,11 @@ export const createCalibrationExportTaskController = (
     },
     async cancel() {
       if (current?.canCancel) show(await service.cancelExport(projectId))
+    },
+    forget() {
+      if (tracking) return
+      current = undefined
+      setTask(undefined)
     },
     dispose: () => void (disposed = true),
   }
