@@ -237,6 +237,7 @@ export const pictures = [
   ["quick-brief", { ...quick, brief }],
   ["quick-full_brief", { ...quick, brief: fullBrief }, ({ type }) => type("quickGenerate.pageCount.label", "12")],
   ["quick-brief_narrow", { ...quick, brief }, undefined, narrow],
+  ["quick-without_model", { ...quick, brief, unconfigured: true }],
   ["quick-unavailable", running("unavailable")],
   [
     "quick-error",
@@ -252,6 +253,7 @@ export const pictures = [
   ["quick-slow", running("slow")],
   ["quick-retrying", running("retrying")],
   ["quick-stopped", running("stopped")],
+  ["quick-stopped_early", running("stoppedEarly")],
   ["quick-failed", running("failed")],
   ["quick-failed_narrow", running("failed"), undefined, narrow],
   ["quick-failed_brief_missing", { ...quick, run: "failed" }],

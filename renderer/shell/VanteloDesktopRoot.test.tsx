@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, screen } from "@solidjs/testing-library"
+import { cleanup, fireEvent, screen, within } from "@solidjs/testing-library"
 import { afterEach, beforeEach, expect, it, vi } from "vitest"
 import type { ExampleWorld } from "../testing/exampleBridge.ts"
 import { exampleDraft } from "../testing/exampleDraft.ts"
@@ -118,18 +118,43 @@ it("lists a project that was made after its form had been left", async () => {
   expect(document.title).toBe("Vantelo")
 })
 
-it.each([
-  ["has never been finished", {}, false, "calibration.emptyProject.title"],
-  ["went out before", { latestExportId: "export-1" }, false, "calibration.title"],
-  ["its user polishes", {}, true, "calibration.title"],
-] as const)(
-  "shows calibration only of a deck that is or was finished once, for one that %s",
-  async (_which, fields, hasFinishedSlides, title) => {
-    const project = exampleProject({ status: "GENERATING", ...fields })
+it("offers polishing exactly where the application says that the slides are finished", async () => {
+  const titles = [
+    [false, "calibration.emptyProject.title"],
+    [true, "calibration.title"],
+  ] as const
+  for (const [hasFinishedSlides, title] of titles) {
+    const project = exampleProject({ status: "GENERATING", latestExportId: "export-1" })
     await open({ projects: [project], active: { projectId: project.id, workspace: "calibration", hasFinishedSlides } })
     await screen.findByRole("heading", { name: t(title) })
-  },
-)
+  }
+})
+
+it("leads a new user to the choice of a model before a deck can fail, and back to what they wrote", async () => {
+  const project = exampleProject({ status: "CREATED" })
+  await open({
+    model: undefined,
+    projects: [project],
+    active: { projectId: project.id, workspace: "quick-generate" },
+  })
+  await see(t("quickGenerate.modelMissing.title"))
+  await enter(t("quickGenerate.prompt.label"), "Why the sea comes back")
+  fireEvent.click(within(screen.getByRole("main")).getByRole("button", { name: t("shell.nav.settings") }))
+  await settled()
+  expect(document.activeElement?.id).toBe("settings-model")
+
+  const values = { provider: "Northwind", modelId: "composer", baseUrl: "https://api.northwind.example", apiKey: "key" }
+  for (const [field, value] of Object.entries(values)) {
+    await enter(t(`shell.settings.model.${field as keyof typeof values}`), value)
+  }
+  await press(t("shell.settings.model.save"))
+  fireEvent.click(screen.getAllByRole("button", { name: t("shell.settings.return") })[0]!)
+  expect((await screen.findByLabelText<HTMLTextAreaElement>(t("quickGenerate.prompt.label"))).value).toBe(
+    "Why the sea comes back",
+  )
+  await settled()
+  expect(screen.queryByText(t("quickGenerate.modelMissing.title"))).toBeNull()
+})
 
 it("shows the newest unfinished template while no project is open, and pauses it", async () => {
   const api = await open({ drafts: [exampleDraft("GENERATING")] })

@@ -1,10 +1,11 @@
 import { Match, Show, Switch, untrack } from "solid-js"
 import { Dynamic } from "@solidjs/web"
-import type { ProjectStatus } from "@vantelo/contracts/project"
 import type { VanteloProjectContext } from "@vantelo/contracts/projectChannels"
-import type { VanteloAgentThinking, VanteloWorkspaces } from "../bridge/VanteloBridge.ts"
+import type { VanteloAgentThinking, VanteloModelSettingsArea, VanteloWorkspaces } from "../bridge/VanteloBridge.ts"
 import type { VanteloTranslator } from "../localisation/VanteloTranslator.ts"
 import { createAgentThinkingTracker } from "../pages/shared/AgentThinkingTracker.ts"
+import { requireData } from "../pages/shared/answers.ts"
+import { createLoader } from "../pages/shared/createLoader.ts"
 import { EmptyState } from "../session-ui/kit/EmptyState.tsx"
 import type { VanteloView } from "./navigation.ts"
 import { PendingWorkspace } from "./PendingWorkspace.tsx"
@@ -15,6 +16,7 @@ interface ProjectWorkspaceProps extends Pick<WorkspacePageProps, "onOpenSettings
   readonly context: VanteloProjectContext | undefined
   readonly workspaces: VanteloWorkspaces
   readonly agentThinking: VanteloAgentThinking
+  readonly modelSettings: VanteloModelSettingsArea
   readonly t: VanteloTranslator
   readonly onBack: () => void
 }
@@ -38,32 +40,19 @@ type ProjectPageProps = ProjectWorkspaceProps & {
   readonly services: WorkspacePageProps["services"]
 }
 
-const deckMayBeFinished: ReadonlySet<ProjectStatus> = new Set([
-  "READY_FOR_REVIEW",
-  "EXPORTING",
-  "COMPLETED",
-  "ARCHIVED",
-  // Also after an export that failed, and then the deck is finished.
-  "FAILED",
-])
-
-/**
- * Calibration takes the deck as it finds it for its first version: one that is still being made would stay unfinished. One
- * that went out or has such a version is finished, also while it is checked again, and when such a check has broken off.
- */
-const isReadyForCalibration = ({ project, hasFinishedSlides = false }: VanteloProjectContext) =>
-  project.pageCount > 0 &&
-  (hasFinishedSlides || deckMayBeFinished.has(project.status) || project.latestExportId !== undefined)
-
 function ProjectPage(props: ProjectPageProps) {
   const { project, workspace } = untrack(() => props.context)
   const thinking = createAgentThinkingTracker({
     service: untrack(() => props.agentThinking),
     projectId: project.id,
   })
+  const needsModel = createLoader(async () => {
+    const { settings } = await requireData(untrack(() => props.modelSettings).get())
+    return !settings?.configured
+  })
   return (
     <Switch fallback={<PendingWorkspace view={workspace} t={props.t} />}>
-      <Match when={workspace === "calibration" && !isReadyForCalibration(props.context)}>
+      <Match when={workspace === "calibration" && !props.context.hasFinishedSlides}>
         <CalibrationWithoutSlides t={props.t} />
       </Match>
       <Match when={workspacePages[workspace]}>
@@ -74,6 +63,7 @@ function ProjectPage(props: ProjectPageProps) {
             services={props.services}
             thinking={thinking}
             t={props.t}
+            needsModel={needsModel.value() === true}
             onOpenSettings={props.onOpenSettings}
             onReview={props.onReview}
             onUnsafeChange={props.onUnsafeChange}

@@ -60,7 +60,7 @@ const projectArea = (world: ExampleWorld): VanteloBridge["vanteloProjects"] => {
     const workspace = view ?? views[project.workflowType]
     world.active = { projectId, workspace }
     dismissed.delete(projectId)
-    return { project, workspace }
+    return { project, workspace, hasFinishedSlides: project.pageCount > 0 }
   }
   const list = answering(projects.list, () => ({ projects: [...world.projects] }))
   const listRecent = answering(projects.listRecent, () => ({
@@ -78,9 +78,10 @@ const projectArea = (world: ExampleWorld): VanteloBridge["vanteloProjects"] => {
     world.projects = [{ ...exampleProjects()[0]!, ...blank, id, name, workflowType, language }, ...world.projects]
     return enter(id)
   })
-  const recent = answering(projects.recent, () => ({
-    recent: world.active ? { ...world.active, ...enter(world.active.projectId, world.active.workspace) } : null,
-  }))
+  const recent = answering(projects.recent, () => {
+    const { active } = world
+    return { recent: active ? { ...enter(active.projectId, active.workspace), ...active } : null }
+  })
   const removeRecent = answering(projects.removeRecent, ({ projectId }) => {
     dismissed.add(projectId)
     return { removed: true as const }

@@ -121,6 +121,13 @@ export const exampleRuns = (chinese = false) =>
       ),
     },
     stopped: { workspace: workspaceOf("paused", "CANCELLED", runOf("CANCELLED")) },
+    stoppedEarly: {
+      workspace: workspaceOf(
+        "paused",
+        "CANCELLED",
+        runOf("CANCELLED", { progress: { completedPages: 0, totalPages: 8, completedSteps: 0, totalSteps: 4 } }),
+      ),
+    },
     failed: {
       workspace: workspaceOf(
         "retryable-failed",

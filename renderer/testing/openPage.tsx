@@ -46,6 +46,7 @@ export const openPage = (
   vi.stubGlobal("matchMedia", mediaOf)
   // The simulated page lays nothing out and knows no modal dialogs.
   Element.prototype.checkVisibility = () => true
+  Element.prototype.scrollIntoView = () => {}
   HTMLDialogElement.prototype.showModal = function showModal() {
     this.open = true
   }

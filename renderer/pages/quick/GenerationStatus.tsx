@@ -12,7 +12,7 @@ import { SettingsRecoveryState, type SettingsSection } from "../shared/SettingsR
 import { SlideFrames } from "../shared/SlideFrames.tsx"
 import { WorkflowProgressPanel } from "../shared/WorkflowProgressPanel.tsx"
 import { latestTimestamp, offersToGoOn } from "../shared/workflowProgress.ts"
-import { quickGenerationSettingsTarget, shownWorkflow } from "./quickGeneration.ts"
+import { shownWorkflow } from "./quickGeneration.ts"
 
 interface GenerationStatusProps {
   readonly workspace: QuickGenerationWorkspace
@@ -22,6 +22,8 @@ interface GenerationStatusProps {
   readonly retryDisabled: boolean
   readonly thinking: AgentThinkingSignal | undefined
   readonly running: boolean
+  /** Where something has to be set up before a deck can be made. */
+  readonly settings: SettingsSection | undefined
   readonly t: VanteloTranslator
   readonly onRetry: () => void
   readonly onCancel: () => void
@@ -29,11 +31,12 @@ interface GenerationStatusProps {
   readonly onOpenSettings: (section: SettingsSection) => void
 }
 
+const missing = { model: "modelMissing", runtime: "runtimeUnavailable" } as const
+
 /** Everything about the run: what the agent thinks and does, what went wrong, and how it ended. */
 export function GenerationStatus(props: GenerationStatusProps) {
   const activity = () => props.workspace.activity
   const workflow = createMemo(() => shownWorkflow(props.workspace))
-  const settings = () => quickGenerationSettingsTarget(props.workspace)
   const total = () => activity().totalPages ?? props.workspace.pageCount
   /** The run's step changes with every sign of life of the application, which says nothing about the agent. */
   const heardAt = () => {
@@ -47,6 +50,7 @@ export function GenerationStatus(props: GenerationStatusProps) {
   }
   /** A run that is stopped in its very last step leaves no paused project, but a deck without its file. */
   const stopped = () => activity().state === "paused" || activity().state === "cancelled"
+  const hasSlides = () => (props.workspace.workflow?.progress.completedPages ?? activity().completedPages ?? 0) > 0
   const line = () => thinkingLine(props.thinking, props.t)
   return (
     <div class="generation" data-state={activity().state}>
@@ -65,11 +69,11 @@ export function GenerationStatus(props: GenerationStatusProps) {
       <Show when={props.actionError}>
         <Told tone="danger" title="quickGenerate.error.title" text="quickGenerate.error" t={props.t} />
       </Show>
-      <Show when={settings()}>
+      <Show when={props.settings}>
         {(section) => (
           <SettingsRecoveryState
-            titleKey="quickGenerate.runtimeUnavailable.title"
-            descriptionKey="quickGenerate.runtimeUnavailable"
+            titleKey={`quickGenerate.${missing[section()]}.title`}
+            descriptionKey={`quickGenerate.${missing[section()]}`}
             settingsSection={section()}
             t={props.t}
             onOpenSettings={props.onOpenSettings}
@@ -88,6 +92,7 @@ export function GenerationStatus(props: GenerationStatusProps) {
               t={props.t}
               onRetry={props.onRetry}
               onCancel={props.onCancel}
+              onOpenSettings={props.onOpenSettings}
             >
               <Show when={props.running}>
                 <SlideFrames
@@ -120,11 +125,21 @@ export function GenerationStatus(props: GenerationStatusProps) {
           />
         </AgentActivityPanel>
       </Show>
-      <Show when={!workflow() && stopped() && !settings()}>
-        <Told tone="neutral" title="quickGenerate.paused.title" text="quickGenerate.paused" t={props.t} />
+      <Show when={!workflow() && stopped() && !props.settings}>
+        <Told
+          tone="neutral"
+          title="quickGenerate.paused.title"
+          text={hasSlides() ? "quickGenerate.paused" : "quickGenerate.noSlides"}
+          t={props.t}
+        />
       </Show>
       <Show when={!workflow() && activity().state === "failed"}>
-        <Told tone="danger" title="quickGenerate.incomplete.title" text="quickGenerate.incomplete" t={props.t} />
+        <Told
+          tone="danger"
+          title="quickGenerate.incomplete.title"
+          text={hasSlides() ? "quickGenerate.incomplete" : "quickGenerate.noSlides"}
+          t={props.t}
+        />
       </Show>
       <Show when={activity().state === "completed"}>
         <section class="run" data-status="COMPLETED">

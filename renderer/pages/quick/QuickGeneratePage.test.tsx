@@ -23,6 +23,7 @@ const open = (run?: keyof ReturnType<typeof exampleRuns> | ExampleRun, projectId
           service={createQuickGenerationUiService(api.vanteloWorkspaces)}
           thinking={thinking}
           t={t}
+          needsModel={false}
           onReview={onReview}
           onOpenSettings={onOpenSettings}
         />
@@ -184,6 +185,26 @@ it.each([
   await enter(t("quickGenerate.prompt.label"), "Tides")
   expect(button(t(offered)).disabled).toBe(false)
   expect(screen.queryByRole("button", { name: t(missing) })).toBeNull()
+})
+
+it("tells of finished slides only where there are some", async () => {
+  open("stopped")
+  await see(t("quickGenerate.paused"))
+  open("stoppedEarly")
+  await see(t("quickGenerate.noSlides"))
+  expect(screen.queryByText(t("quickGenerate.paused"))).toBeNull()
+})
+
+it("leads from a run that the model has refused to the model's settings", async () => {
+  const { workspace } = exampleRuns().failed
+  const failure = {
+    ...workspace.workflow!.failure!,
+    code: "MODEL_REFUSED",
+    messageKey: "workflow.failure.MODEL_REFUSED",
+  }
+  open({ workspace: { ...workspace, workflow: { ...workspace.workflow!, failure } } })
+  await press(t("shell.nav.settings"))
+  expect(onOpenSettings.mock.lastCall).toEqual(["model"])
 })
 
 it("leads to the settings without the agent's tools, and to the review of a finished deck", async () => {

@@ -18,6 +18,7 @@ import {
   clampPageCount,
   isQuickGenerationActive,
   persistedQuickGenerationPageCount,
+  quickGenerationSettingsTarget,
   shownWorkflow,
   validateQuickGenerateInput,
 } from "./quickGeneration.ts"
@@ -28,6 +29,7 @@ interface QuickGeneratePageProps {
   readonly service: QuickGenerationUiService
   readonly thinking?: AgentThinkingTracker | undefined
   readonly t: VanteloTranslator
+  readonly needsModel: boolean
   readonly onOpenSettings: (section: SettingsSection) => void
   readonly onReview: () => void
 }
@@ -114,6 +116,7 @@ function GenerationForm(props: GenerationFormProps) {
   const { running: action, createAction } = createActions<"start" | "stop">()
   const busy = () => action() !== undefined
   const running = createMemo(() => isQuickGenerationActive(props.workspace))
+  const settings = () => quickGenerationSettingsTarget(props.workspace, props.needsModel)
   const completed = () => props.workspace.activity.state === "completed"
   const workflow = () => shownWorkflow(props.workspace)
   const goesOnInPanel = () => {
@@ -178,6 +181,7 @@ function GenerationForm(props: GenerationFormProps) {
       retryDisabled={!startable()}
       thinking={props.thinking?.signal()}
       running={running()}
+      settings={settings()}
       t={props.t}
       onRetry={() => void start()}
       onCancel={() => void stop()}
@@ -228,7 +232,7 @@ function GenerationForm(props: GenerationFormProps) {
           <p>{props.t("quickGenerate.info.summary")}</p>
           <button
             type="submit"
-            class="button button--primary"
+            class={["button", { "button--primary": settings() === undefined }]}
             disabled={!startable() || busy()}
             aria-busy={flag(busy())}
           >

@@ -25,11 +25,17 @@ const explained: ReadonlySet<WorkflowSnapshot["status"]> = new Set([
 export const shownWorkflow = ({ workflow }: QuickGenerationWorkspace): WorkflowSnapshot | undefined =>
   workflow && explained.has(workflow.status) ? workflow : undefined
 
-/** Where people can mend what keeps the agent from starting. */
-export const quickGenerationSettingsTarget = ({
-  capabilities: { start },
-}: QuickGenerationWorkspace): SettingsSection | undefined =>
-  !start.available && start.reason === "AGENT_TOOLS_UNAVAILABLE" ? "runtime" : undefined
+/**
+ * Where people can mend what keeps the agent from starting, or would let the first deck fail. A run that there was already
+ * tells itself what it lacks.
+ */
+export const quickGenerationSettingsTarget = (
+  { capabilities: { start }, workflow }: QuickGenerationWorkspace,
+  needsModel: boolean,
+): SettingsSection | undefined => {
+  if (start.available) return needsModel && !workflow ? "model" : undefined
+  return start.reason === "AGENT_TOOLS_UNAVAILABLE" ? "runtime" : undefined
+}
 
 export const persistedQuickGenerationPageCount = ({
   pageCount,

@@ -18,7 +18,11 @@ export function SettingsRecoveryState(props: SettingsRecoveryStateProps) {
       <div>
         <strong>{props.t(props.titleKey)}</strong>
         <p>{props.t(props.descriptionKey)}</p>
-        <button type="button" class="button" onClick={() => props.onOpenSettings(props.settingsSection)}>
+        <button
+          type="button"
+          class="button button--primary"
+          onClick={() => props.onOpenSettings(props.settingsSection)}
+        >
           {props.t("shell.nav.settings")}
         </button>
       </div>

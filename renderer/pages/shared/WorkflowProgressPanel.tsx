@@ -9,6 +9,7 @@ import {
 import { flag, marked } from "../../session-ui/kit/flag.ts"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
 import { createClock } from "./createClock.ts"
+import type { SettingsSection } from "./SettingsRecoveryState.tsx"
 import { formatWorkflowTime } from "./times.ts"
 import { workflowProgressModel, workflowStepKey } from "./workflowProgress.ts"
 
@@ -24,6 +25,7 @@ interface WorkflowProgressPanelProps {
   readonly onRetry: () => void
   readonly onCancel: () => void
   readonly onReview?: (() => void) | undefined
+  readonly onOpenSettings?: ((section: SettingsSection) => void) | undefined
   readonly children?: JSX.Element
 }
 
@@ -99,6 +101,17 @@ export function WorkflowProgressPanel(props: WorkflowProgressPanelProps) {
           >
             {props.t(actions().retry ? view().retryKey : "standard.workflow.resume")}
           </button>
+        </Show>
+        <Show when={view().settingsSection}>
+          {(section) => (
+            <Show when={props.onOpenSettings}>
+              {(openSettings) => (
+                <button type="button" class="button" onClick={() => openSettings()(section())}>
+                  {props.t("shell.nav.settings")}
+                </button>
+              )}
+            </Show>
+          )}
         </Show>
         <Show when={actions().cancel}>
           <button

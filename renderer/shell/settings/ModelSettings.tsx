@@ -10,6 +10,7 @@ import { SettingsSection, SettingsSkeleton } from "./SettingsSection.tsx"
 interface ModelSettingsProps {
   readonly settings: VanteloModelSettingsArea
   readonly onRuntimeRestarted?: (listener: () => void) => Unsubscribe
+  readonly onReturn?: (() => void) | undefined
   readonly t: VanteloTranslator
 }
 
@@ -36,7 +37,7 @@ export function ModelSettings(props: ModelSettingsProps) {
       </Show>
       {/* Hidden, not removed: what was typed stays, and so does the place of the keyboard. */}
       <div class="model" hidden={!isShown()}>
-        <ModelSettingsForm model={model} t={props.t} />
+        <ModelSettingsForm model={model} onReturn={props.onReturn} t={props.t} />
         <section class="danger-zone">
           <div>
             <h3>{props.t("shell.settings.model.danger.title")}</h3>

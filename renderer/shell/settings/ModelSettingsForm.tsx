@@ -5,6 +5,7 @@ import { flag, marked } from "../../session-ui/kit/flag.ts"
 import { Icon } from "../../session-ui/kit/Icon.tsx"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
 import type { ModelSettingsState } from "./createModelSettings.ts"
+import { ReturnButton, type ReturnButtonProps } from "./ReturnButton.tsx"
 import { isKeyRequired, isModelFormChanged, toneOfResult, type ModelForm } from "./modelForm.ts"
 
 interface FormProps {
@@ -12,7 +13,7 @@ interface FormProps {
   readonly t: VanteloTranslator
 }
 
-export function ModelSettingsForm(props: FormProps) {
+export function ModelSettingsForm(props: FormProps & Pick<ReturnButtonProps, "onReturn">) {
   let element!: HTMLFormElement
   const action = () => props.model.running()
   const keyRequired = () => isKeyRequired(props.model.form(), props.model.stored())
@@ -93,6 +94,7 @@ export function ModelSettingsForm(props: FormProps) {
         >
           {props.t(action() === "testing" ? "shell.settings.model.cancel" : "shell.settings.model.test")}
         </button>
+        <ReturnButton onReturn={props.onReturn} t={props.t} />
       </footer>
     </form>
   )

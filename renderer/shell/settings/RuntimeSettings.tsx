@@ -8,6 +8,7 @@ import { Notice } from "../../session-ui/kit/Notice.tsx"
 import { createRuntimeSettings } from "./createRuntimeSettings.ts"
 import { DiagnosticsEventsSettings } from "./DiagnosticsEventsSettings.tsx"
 import { LoadFailure } from "./LoadFailure.tsx"
+import { ReturnButton } from "./ReturnButton.tsx"
 import { RuntimeDetails, toneOfState } from "./RuntimeDetails.tsx"
 import { SettingsSection } from "./SettingsSection.tsx"
 
@@ -15,6 +16,7 @@ interface RuntimeSettingsProps {
   readonly workspaces: VanteloWorkspaces
   readonly exportDebugLogs: () => Promise<string>
   readonly diagnostics?: VanteloDiagnostics
+  readonly onReturn?: (() => void) | undefined
   readonly t: VanteloTranslator
 }
 
@@ -83,6 +85,7 @@ export function RuntimeSettings(props: RuntimeSettingsProps) {
               : "shell.settings.runtime.exportLogs",
           )}
         </button>
+        <ReturnButton onReturn={props.onReturn} t={props.t} />
       </footer>
     </SettingsSection>
   )

@@ -34,6 +34,8 @@ export interface SettingsProps {
   readonly exportDebugLogs: () => Promise<string>
   readonly diagnostics: VanteloDiagnostics
   readonly openExternal: (url: string) => void
+  /** Leads back to the open project, from which most people come. */
+  readonly onReturn: (() => void) | undefined
 }
 
 /** One page with a section for each area, and a way to each of them. */
@@ -60,11 +62,17 @@ export function Settings(props: SettingsProps) {
       </nav>
       <div class="settings__sections">
         <AppearanceSettings theme={props.theme} t={props.t} onSelect={props.onSelect} />
-        <ModelSettings settings={props.modelSettings} onRuntimeRestarted={props.onRuntimeRestarted} t={props.t} />
+        <ModelSettings
+          settings={props.modelSettings}
+          onRuntimeRestarted={props.onRuntimeRestarted}
+          onReturn={props.onReturn}
+          t={props.t}
+        />
         <RuntimeSettings
           workspaces={props.workspaces}
           exportDebugLogs={props.exportDebugLogs}
           diagnostics={props.diagnostics}
+          onReturn={props.onReturn}
           t={props.t}
         />
         <AboutSettings
