@@ -8,6 +8,7 @@ import { textsOffPage } from "../svg-edit/textsOffPage.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import type { CalibrationSourcePage } from "./CalibrationSource.ts"
 import { Recollection } from "./Recollection.ts"
+import { slideTitle } from "./slideTitle.ts"
 
 /** What the record of a page can hold. */
 const longestPreview = 14_000_000
@@ -91,7 +92,7 @@ export class CalibrationPages {
     return {
       id: slide.id,
       pageIndex: slide.pageIndex,
-      title,
+      title: title ?? (inspected && slideTitle(inspected)),
       draw: () => this.preview(project, digest, async () => svg),
       drawLarge: () => this.#preview("slide", project, digest, async () => svg),
       contentDigest: loaded.sourceDigest,

@@ -1,0 +1,27 @@
+import type { EditableSlideDocument, EditableSvgElement } from "@vantelo/contracts/slideEditing"
+
+type Text = Extract<EditableSvgElement, { kind: "text" }>
+
+const longest = 140
+const smallest = 18
+/** The share of a slide in which headings stand; a cover has its own further down. */
+const head = 0.3
+
+const isNamedTitle = ({ id }: Text) => /^(?:page|slide|main)?[-_]?(?:title|heading|headline)(?:[-_]text)?$/i.test(id)
+
+/** A large number is a figure, not a title. */
+const saysSomething = ({ text, fontSize }: Text) =>
+  fontSize >= smallest && text.length <= longest && /\p{L}{2}/u.test(text)
+
+const largest = (texts: readonly Text[]) => texts.toSorted((one, other) => other.fontSize - one.fontSize)[0]
+
+/** What people call a slide that no outline has named: the words that stand out on it. */
+export const slideTitle = ({
+  canvas,
+  elements,
+}: Pick<EditableSlideDocument, "canvas" | "elements">): string | undefined => {
+  const texts = elements.filter((element) => element.kind === "text").filter(saysSomething)
+  const above = texts.filter(({ y, height }) => y + height / 2 < head * canvas.height)
+  const title = texts.find(isNamedTitle) ?? largest(above) ?? largest(texts)
+  return title?.text.replaceAll(/\s+/g, " ").trim()
+}
