@@ -47,7 +47,7 @@ export function CalibrationFields(props: CalibrationFieldsProps) {
         disabled={props.disabled}
         onChange={(value) => move(0, value - props.element.y)}
       />
-      <Show when={props.element.kind !== "text"}>
+      <Show when={props.element.kind !== "text" && props.element.partOf === undefined}>
         <NumberField
           label={`${props.t("calibration.size")} W`}
           value={props.element.width}

@@ -2,6 +2,7 @@ import { createMemo, createSignal, type Accessor } from "solid-js"
 import type { CalibrationElementChange } from "@vantelo/contracts/calibrationCommands"
 import type { EditableSvgElement } from "@vantelo/contracts/slideEditing"
 import type { CalibrationRecord } from "./createCalibrationRecord.ts"
+import { expectedElements } from "./expectedElements.ts"
 
 type ChangeOf<Kind extends CalibrationElementChange["kind"]> = Extract<CalibrationElementChange, { kind: Kind }>
 
@@ -22,15 +23,6 @@ const merge = (earlier: CalibrationElementChange, later: CalibrationElementChang
   if (later.kind !== "MOVE") return later
   const { dx, dy } = earlier as ChangeOf<"MOVE">
   return { ...later, dx: dx + later.dx, dy: dy + later.dy }
-}
-
-/** The element as it will be, before the application has answered. */
-const expected = (element: EditableSvgElement, change: CalibrationElementChange): EditableSvgElement => {
-  if (element.id !== change.elementId) return element
-  if (change.kind === "MOVE") return { ...element, x: element.x + change.dx, y: element.y + change.dy }
-  if (change.kind === "RESIZE") return { ...element, width: change.width, height: change.height }
-  if (change.kind === "COLOR" && change.fill) return { ...element, fill: change.fill }
-  return change.kind === "TEXT" && element.kind === "text" ? { ...element, text: change.value } : element
 }
 
 /** With the page that it was made on: another one may be in focus when it is sent. */
@@ -117,11 +109,12 @@ export const createDirectEdits = (record: CalibrationRecord): DirectEdits => {
   }
   const elements = createMemo(() => {
     const { editing } = record.workspace() ?? {}
-    return unconfirmed().reduce<readonly EditableSvgElement[]>((all, { change, pageId }) => {
-      if (pageId !== editing?.pageId) return all
-      if (change.kind === "DELETE") return all.filter(({ id }) => id !== change.elementId)
-      return all.map((element) => expected(element, change))
-    }, editing?.document.elements ?? [])
+    return unconfirmed()
+      .filter(({ pageId }) => pageId === editing?.pageId)
+      .reduce<readonly EditableSvgElement[]>(
+        (all, { change }) => expectedElements(all, change),
+        editing?.document.elements ?? [],
+      )
   })
   return {
     elements,
