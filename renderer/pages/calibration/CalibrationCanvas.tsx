@@ -49,6 +49,7 @@ export function CalibrationCanvas(props: CalibrationCanvasProps) {
             data-y={element().y}
             data-width={element().width}
             data-height={element().height}
+            data-tone={props.calibration.isRefused(element()) ? "danger" : undefined}
             aria-label={props.t(`calibration.element.${element().kind}`)}
             aria-description={textOf(element())}
             aria-pressed={flag(element().id === props.calibration.selectedElement()?.id)}

@@ -93,11 +93,21 @@ const unsaved = {
   recommendedAction: "calibration.save.unsafeDetail",
 } as const
 
+const offSlide = {
+  kind: "BLOCKING_ISSUE",
+  id: "off-slide",
+  title: "calibration.issue.textBounds",
+  recommendedAction: "calibration.queue.offSlide.action",
+} as const
+
 function ReviewQueue(props: CalibrationView) {
   let section!: HTMLElement
   const item = () => {
     const next = activeCalibrationQueue(props.workspace)
-    return next?.kind === "EXPORT" && props.calibration.saveState() === "unsafe" ? { ...next, ...unsaved } : next
+    if (next?.kind !== "EXPORT") return next
+    if (props.calibration.saveState() === "unsafe") return { ...next, ...unsaved }
+    const [pageId] = props.calibration.refusedPages()
+    return pageId === undefined ? next : { ...next, ...offSlide, pageId }
   }
   /** What the check has found is on one slide, which may not be the one in view. */
   const titleOf = ({ kind, pageId, title }: QueueItem) => {

@@ -9,6 +9,8 @@ interface CalibrationStripProps {
   readonly active: string
   /** What the check has found, by the slides that it is on. */
   readonly issues: DeliveryCalibrationWorkspace["issues"]
+  /** Slides that the check is going to refuse. */
+  readonly refused: ReadonlySet<string>
   readonly disabled: boolean
   readonly t: VanteloTranslator
   readonly onPage: (id: string) => Promise<void>
@@ -32,7 +34,9 @@ export function CalibrationStrip(props: CalibrationStripProps) {
     },
   )
   const stateOf = ({ id, state }: CalibrationPage) =>
-    props.issues.some(({ pageId, severity }) => pageId === id && severity === "error") ? "ISSUE" : state
+    props.refused.has(id) || props.issues.some(({ pageId, severity }) => pageId === id && severity === "error")
+      ? "ISSUE"
+      : state
   const move = (event: KeyboardEvent, page: CalibrationPage) => {
     if (event.key !== "ArrowUp" && event.key !== "ArrowDown") return
     event.preventDefault()

@@ -434,6 +434,30 @@ it("says which slide keeps the deck from being exported, until something is chan
   expect(button(t("calibration.export.action")).disabled).toBe(false)
 })
 
+it("says at once that a text runs off its slide, which the export would refuse, until it is back", async () => {
+  open()
+  await selectTitle()
+  await see(t("calibration.readiness.READY"))
+  const move = async (x: number) => {
+    fireEvent.change(screen.getByLabelText(/X$/), { target: { value: String(x) } })
+    await wait(100)
+  }
+  await move(-60)
+  await see(/^Slide 2: A text runs off the slide/)
+  await see(t("calibration.readiness.NOT_READY"))
+  const turnTo = async (name: RegExp) => {
+    fireEvent.click(pageButton(name))
+    await wait(0)
+    await wait(0)
+  }
+  await turnTo(/Margin/)
+  await see(t("calibration.readiness.NOT_READY"))
+  await turnTo(new RegExp(t("calibration.page.issue")))
+  await selectTitle()
+  await move(80)
+  await see(t("calibration.readiness.READY"))
+})
+
 it("gives the focus back to a button that had to wait, and to the section of one that has gone", async () => {
   const api = open()
   await see(t("calibration.export.action"))

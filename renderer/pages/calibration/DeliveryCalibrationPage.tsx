@@ -101,6 +101,7 @@ function CalibrationLayout(props: CalibrationLayoutProps) {
         pages={props.workspace.pages}
         active={page()?.id ?? ""}
         issues={props.workspace.issues}
+        refused={props.calibration.refusedPages()}
         disabled={unsafe()}
         t={props.t}
         onPage={props.calibration.selectPage}
