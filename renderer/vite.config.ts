@@ -33,7 +33,12 @@ export default defineConfig({
   root: import.meta.dirname,
   base: "./",
   plugins: [solid(), firstFrame],
-  define: { "import.meta.env.VANTELO_VERSION": JSON.stringify(product.version) },
+  define: {
+    "import.meta.env.VANTELO_VERSION": JSON.stringify(product.version),
+    // Whoever gives Vantelo to others names the places where they find help.
+    "import.meta.env.VANTELO_WEBSITE": JSON.stringify(process.env["VANTELO_WEBSITE"] ?? ""),
+    "import.meta.env.VANTELO_CONTACT": JSON.stringify(process.env["VANTELO_CONTACT"] ?? ""),
+  },
   build: {
     target: "chrome140",
     modulePreload: { polyfill: false },

@@ -1,6 +1,8 @@
 declare global {
   interface ImportMetaEnv {
     readonly VANTELO_VERSION?: string
+    readonly VANTELO_WEBSITE?: string
+    readonly VANTELO_CONTACT?: string
   }
 }
 
