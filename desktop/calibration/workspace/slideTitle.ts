@@ -2,7 +2,9 @@ import type { EditableSlideDocument, EditableSvgElement } from "@vantelo/contrac
 
 type Text = Extract<EditableSvgElement, { kind: "text" }>
 
+/** What is longer is a paragraph, unless the page calls it its title. */
 const longest = 140
+const longestInRecord = 500
 const smallest = 18
 /** The share of a slide in which headings stand; a cover has its own further down. */
 const head = 0.3
@@ -10,8 +12,7 @@ const head = 0.3
 const isNamedTitle = ({ id }: Text) => /^(?:page|slide|main)?[-_]?(?:title|heading|headline)(?:[-_]text)?$/i.test(id)
 
 /** A large number is a figure, not a title. */
-const saysSomething = ({ text, fontSize }: Text) =>
-  fontSize >= smallest && text.length <= longest && /\p{L}{2}/u.test(text)
+const saysSomething = ({ text, fontSize }: Text) => fontSize >= smallest && /\p{L}{2}/u.test(text)
 
 const largest = (texts: readonly Text[]) => texts.toSorted((one, other) => other.fontSize - one.fontSize)[0]
 
@@ -21,7 +22,8 @@ export const slideTitle = ({
   elements,
 }: Pick<EditableSlideDocument, "canvas" | "elements">): string | undefined => {
   const texts = elements.filter((element) => element.kind === "text").filter(saysSomething)
-  const above = texts.filter(({ y, height }) => y + height / 2 < head * canvas.height)
-  const title = texts.find(isNamedTitle) ?? largest(above) ?? largest(texts)
-  return title?.text.replaceAll(/\s+/g, " ").trim()
+  const short = texts.filter(({ text }) => text.length <= longest)
+  const above = short.filter(({ y, height }) => y + height / 2 < head * canvas.height)
+  const title = texts.find(isNamedTitle) ?? largest(above) ?? largest(short)
+  return title?.text.replaceAll(/\s+/g, " ").trim().slice(0, longestInRecord)
 }
