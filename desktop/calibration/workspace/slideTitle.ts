@@ -25,5 +25,5 @@ export const slideTitle = ({
   const short = texts.filter(({ text }) => text.length <= longest)
   const above = short.filter(({ y, height }) => y + height / 2 < head * canvas.height)
   const title = texts.find(isNamedTitle) ?? largest(above) ?? largest(short)
-  return title?.text.replaceAll(/\s+/g, " ").trim().slice(0, longestInRecord)
+  return title?.text.trim().replaceAll(/\s+/g, " ").slice(0, longestInRecord).trim()
 }
