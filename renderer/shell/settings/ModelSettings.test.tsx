@@ -93,6 +93,13 @@ it("tests what stands in the form, and cancels that test", async () => {
   await result("model-not-found")
 })
 
+it("says so when the device can keep no key, instead of a connection that doesn't work", async () => {
+  const refusal = { schemaVersion: 1, ok: false, error: { code: "STORAGE_UNAVAILABLE" } } as const
+  vi.mocked(api.vanteloModelSettings.testConnection).mockResolvedValueOnce(refusal)
+  await press(t("shell.settings.model.test"))
+  await result("no-key-store")
+})
+
 it("removes the model after a question, which stays open when that fails", async () => {
   vi.mocked(api.vanteloModelSettings.remove).mockRejectedValueOnce(new Error("locked"))
   const confirm = async () => {

@@ -63,12 +63,16 @@ export function ModelSettings(props: ModelSettingsProps) {
 
 function RemoveModelDialog(props: { readonly model: ModelSettingsState; readonly t: VanteloTranslator }) {
   const removing = () => props.model.running() === "removing"
+  const failure = () => {
+    const result = props.model.result()
+    return result && props.t(`shell.settings.model.result.${result}`)
+  }
   return (
     <ConfirmDialog
       icon="warning"
       title={props.t("shell.settings.model.removeConfirmTitle")}
       description={props.t("shell.settings.model.removeConfirmDescription")}
-      error={props.model.result() === "error" ? props.t("shell.settings.model.result.error") : undefined}
+      error={failure()}
       cancel={props.t("shell.settings.model.removeCancel")}
       confirm={props.t(removing() ? "shell.settings.model.removing" : "shell.settings.model.removeConfirm")}
       busy={props.model.running() !== undefined}

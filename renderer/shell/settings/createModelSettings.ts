@@ -39,8 +39,18 @@ export const createModelSettings = (props: ModelSettingsOptions) => {
       return work()
     })
 
+  /** The answer, or nothing after saying why there is none. */
+  const answerOf = async <Data>(question: Parameters<typeof requireData<Data>>[0]): Promise<Data | undefined> => {
+    try {
+      return await requireData(question)
+    } catch (error) {
+      setResult((error as Error).message === "STORAGE_UNAVAILABLE" ? "no-key-store" : "error")
+      return undefined
+    }
+  }
+
   const save = createModelAction("saving", async () => {
-    if (!(await dataOf(props.settings.save(modelInputOf(form()))))) return void setResult("error")
+    if (!(await answerOf(props.settings.save(modelInputOf(form()))))) return
     enter({ apiKey: "" })
     setResult("saved")
     applyPending = true
@@ -49,10 +59,11 @@ export const createModelSettings = (props: ModelSettingsOptions) => {
 
   const test = createModelAction("testing", async () => {
     const requestId = (runningTest = randomUuid())
-    const answer = await dataOf(props.settings.testConnection({ ...modelInputOf(form()), requestId }))
+    const answer = await answerOf(props.settings.testConnection({ ...modelInputOf(form()), requestId }))
     runningTest = undefined
-    setResult(answer?.result.status ?? "error")
-    if (answer?.result.status === "success") await loader.reload()
+    if (!answer) return
+    setResult(answer.result.status)
+    if (answer.result.status === "success") await loader.reload()
   })
 
   const cancelTest = () => {
@@ -60,7 +71,7 @@ export const createModelSettings = (props: ModelSettingsOptions) => {
   }
 
   const remove = createModelAction("removing", async () => {
-    if (!(await dataOf(props.settings.remove()))) return void setResult("error")
+    if (!(await answerOf(props.settings.remove()))) return
     setForm(DEFAULT_FORM)
     setResult("removed")
     setRemoving(false)

@@ -43,10 +43,17 @@ const originOf = (address: string) => URL.parse(address)?.origin
 export const isKeyRequired = (form: ModelForm, stored: VanteloModelSettings | undefined): boolean =>
   !stored?.apiKeyConfigured || originOf(form.baseUrl) !== originOf(stored.baseUrl)
 
-export type ModelResult = "saved" | "applied" | "removed" | "error" | VanteloModelConnectionResult["status"]
+export type ModelResult =
+  | "saved"
+  | "applied"
+  | "removed"
+  | "error"
+  | "no-key-store"
+  | VanteloModelConnectionResult["status"]
 
 const ERROR_RESULTS: ReadonlySet<ModelResult> = new Set([
   "error",
+  "no-key-store",
   "unauthorized",
   "timeout",
   "incompatible-response",
