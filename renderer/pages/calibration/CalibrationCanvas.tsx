@@ -54,7 +54,6 @@ export function CalibrationCanvas(props: CalibrationCanvasProps) {
             aria-description={textOf(element())}
             aria-pressed={flag(element().id === props.calibration.selectedElement()?.id)}
             disabled={props.disabled}
-            onFocus={() => props.calibration.select(element().id)}
             onClick={() => props.calibration.select(element().id)}
             onKeyDown={(event) => move(event, element())}
             onKeyUp={() => props.calibration.release()}

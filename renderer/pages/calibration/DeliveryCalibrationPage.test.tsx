@@ -322,6 +322,15 @@ it("offers to do again only what the last change hasn't replaced", async () => {
   expect([button(t("calibration.undo")).disabled, button(t("calibration.redo")).disabled]).toEqual([false, true])
 })
 
+it("keeps what is selected while the keyboard passes other elements on its way to the fields", async () => {
+  open()
+  await selectTitle()
+  const words = textField().value
+  screen.getAllByRole("button", { name: t("calibration.element.text") })[1]!.focus()
+  await settled()
+  expect(textField().value).toBe(words)
+})
+
 it("selects nothing with a click on nothing, and the background by its name alone", async () => {
   const api = open()
   await selectTitle()
@@ -474,10 +483,10 @@ it("gives the focus back to a button that had to wait, and to the section of one
   await settled()
   expect(document.activeElement).toBe(exporting)
 
-  const [title] = screen.getAllByRole("button", { name: t("calibration.element.text") })
-  title!.focus()
+  title().focus()
+  fireEvent.click(title())
   await settled()
-  fireEvent.keyDown(title!, { key: "Delete" })
+  fireEvent.keyDown(title(), { key: "Delete" })
   await settled()
   expect(document.activeElement).toBe(screen.getByRole("region", { name: t("calibration.canvas") }))
 })

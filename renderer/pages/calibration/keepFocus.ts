@@ -15,9 +15,11 @@ export const keepFocus = (root: HTMLElement): (() => void) => {
     around = target.closest("section, nav")
     isSheltered = false
   }
-  const onBlur = () => {
-    // Somebody who leaves by themselves isn't called back.
-    if (chosen && isUsable(chosen)) chosen = undefined
+  const onBlur = ({ target }: FocusEvent) => {
+    // Somebody who leaves by themselves isn't called back. What is being removed still seems to be there.
+    queueMicrotask(() => {
+      if (chosen === target && isUsable(chosen)) chosen = undefined
+    })
   }
   const settle = () => {
     const places: readonly (Element | null | undefined)[] = [document.body, chosen, isSheltered ? around : undefined]
