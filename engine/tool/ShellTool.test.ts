@@ -1,7 +1,7 @@
 import { assert, describe, layer } from "@effect/vitest"
 import { Effect, Exit, Fiber, Layer, Logger, Schedule } from "effect"
 import { execFileSync } from "node:child_process"
-import { existsSync, readFileSync, rmSync } from "node:fs"
+import { existsSync, readFileSync, rmSync, symlinkSync } from "node:fs"
 import { dirname, join } from "node:path"
 import * as Config from "../config/Config.ts"
 import * as RuntimeFlags from "../foundation/environment/RuntimeFlags.ts"
@@ -196,6 +196,23 @@ layer(Layer.mergeAll(toolServices(nodes), Logger.layer([])), { excludeTestServic
         permission === "bash" ? Effect.die(new Error("refused")) : Effect.void
       assert.isTrue(Exit.isFailure(yield* Effect.exit(runHere({ ...context, ask: refusal }))))
       assert.isFalse(existsSync(join(out, "b.txt")))
+    }),
+  )
+
+  it.effect("asks before a link leads it out of the project", () =>
+    Effect.gen(function* () {
+      const folder = yield* openFolder({ "../out/a.txt": "", "src/a.txt": "" })
+      const out = dirname(folder.path("../out/a.txt"))
+      symlinkSync(out, folder.path("link"))
+      symlinkSync("src", folder.path("within"))
+      const directoriesOf = Effect.fnUntraced(function* (args: object) {
+        const { context, asked } = toolCall()
+        yield* folder.inside(run(ShellTool, args, context))
+        return asked.flatMap(({ metadata }) => metadata["directories"] ?? [])
+      })
+      assert.deepStrictEqual(yield* directoriesOf({ command: "cat link/a.txt within/a.txt" }), [out])
+      assert.deepStrictEqual(yield* directoriesOf({ command: "pwd", workdir: "link" }), [out])
+      assert.deepStrictEqual(yield* directoriesOf({ command: "cat a.txt", workdir: "within" }), [])
     }),
   )
 

@@ -4,13 +4,12 @@ import * as Config from "../config/Config.ts"
 import * as RuntimeFlags from "../foundation/environment/RuntimeFlags.ts"
 import { sharedEnvironment } from "../foundation/environment/sharedEnvironment.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
-import { containsPath } from "../foundation/instance/containsPath.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import * as ChildProcessSpawner from "../foundation/process/ChildProcessSpawner.ts"
 import * as Plugin from "../plugin/Plugin.ts"
 import * as Shell from "../project/shell/Shell.ts"
+import { outsideProject } from "./outsideProject.ts"
 import { collect, type Scan } from "./shell/collect.ts"
-import { parse } from "./shell/parse.ts"
 import { resolvePath } from "./shell/resolvePath.ts"
 import { runCommand } from "./shell/runCommand.ts"
 import { ToolID } from "./shell/ShellID.ts"
@@ -51,10 +50,10 @@ export const ShellTool = Tool.define(
     const permissionsOf = Effect.fnUntraced(function* (command: string, cwd: string, shell: string) {
       const instance = yield* InstanceState.context
       const ps = Shell.ps(shell)
-      const root = yield* parse(command, ps)
       const resolve = (path: string) => resolvePath(spawner, path, cwd, shell)
-      const scan = yield* collect(root, { cwd, shell, ps }, instance, { files, resolvePath: resolve })
-      if (!containsPath(cwd, instance)) scan.dirs.add(cwd)
+      const scan = yield* collect(command, { cwd, shell, ps }, instance, { files, resolvePath: resolve })
+      const place = outsideProject(cwd, instance)
+      if (place !== undefined) scan.dirs.add(place)
       return scan
     }, Effect.scoped)
 

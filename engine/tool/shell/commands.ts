@@ -35,13 +35,14 @@ export const source = (command: Node): string => {
   return (statement?.text.slice(command.startIndex - statement.startIndex) ?? command.text).trim()
 }
 
+const nameOf = (command: Node) => command.children.find(({ type }) => type === "command_name")
+
+/** Assignments and redirections may come first. Rules for the command itself hold nevertheless. */
+export const nameOffset = (command: Node): number => (nameOf(command) ?? command).startIndex - command.startIndex
+
 /** `CI=1 ` in `CI=1 npm test`. */
-export const assignments = (command: Node): string => {
-  const name = command.children.find(({ type }) => type === "command_name")
-  return name && command.firstChild?.type === "variable_assignment"
-    ? command.text.slice(0, name.startIndex - command.startIndex)
-    : ""
-}
+export const assignments = (command: Node): string =>
+  command.firstChild?.type === "variable_assignment" ? command.text.slice(0, nameOffset(command)) : ""
 
 /** Into a file, not into another output or nowhere. */
 const writesFile = /^(?:\d+|\*|\{\w+\})?(?:&>>?|>>|>\||>&|<>|>)(?!\s*(?:&?(?:\d+-?|-)|\/dev\/null|\$null)$)/i
@@ -51,6 +52,20 @@ const acts: Readonly<Record<string, (node: Node) => boolean>> = {
   redirection: ({ text }) => writesFile.test(text.trim()),
   invokation_expression: () => true,
 }
+
+const starters = [
+  "command",
+  "declaration_command",
+  "unset_command",
+  "test_command",
+  "file_redirect",
+  "heredoc_redirect",
+  "herestring_redirect",
+]
+
+/** Where the grammar sees that something is done: at the names of commands, and at redirections. */
+export const starts = (root: Node): ReadonlySet<number> =>
+  new Set(root.descendantsOfType(starters).map((node) => (nameOf(node) ?? node).startIndex))
 
 const statements = new Set(["redirected_statement", "function_definition", "command", "pipeline"])
 
