@@ -299,4 +299,24 @@ describe("the rules of a session for another agent", () => {
       rule("open", "deny"),
     ])
   })
+
+  it("ask for what the caller's session asks for, and for nothing that the agent may not do", () => {
+    const session = [rule("bash", "ask", "rm *"), rule("edit", "ask"), rule("bash", "ask", "mv *")]
+    const reader = [rule("*", "deny"), rule("bash", "allow"), rule("bash", "deny", "rm -rf *")]
+    const writer = [rule("*", "allow"), rule("edit", "deny"), rule("edit", "allow", "plans/*")]
+    const decisions = (own: ReadonlyArray<ReturnType<typeof rule>>) => {
+      const derived = deriveSubagentSessionPermission({
+        parentSessionPermission: session,
+        subagent: { permission: own },
+      })
+      const wanted = ["bash rm a", "bash mv a b", "bash ls", "bash rm -rf a", "edit a", "edit plans/a", "grep a"]
+      return wanted.map((each) => {
+        const [permission = "", ...words] = each.split(" ")
+        return Permission.evaluate(permission, words.join(" "), own, derived).action
+      })
+    }
+    assert.deepStrictEqual(decisions([rule("*", "allow")]), ["ask", "ask", "allow", "ask", "ask", "ask", "allow"])
+    assert.deepStrictEqual(decisions(reader), ["ask", "ask", "allow", "deny", "deny", "deny", "deny"])
+    assert.deepStrictEqual(decisions(writer), ["ask", "ask", "allow", "ask", "deny", "ask", "allow"])
+  })
 })
