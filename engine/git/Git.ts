@@ -10,7 +10,7 @@ import { makeGlobalNode } from "../foundation/service/Node.ts"
 import { serviceUse } from "../foundation/service/serviceUse.ts"
 import type { FileChange } from "./FileDiff.ts"
 import { apart, listAsEmpty } from "./listAsEmpty.ts"
-import { applyOptions, patchOptions } from "./patchOptions.ts"
+import { applyOptions, outsideSubmodules, patchOptions } from "./patchOptions.ts"
 import { type GitOptions, type GitResult, nulSeparated, runGitSafe } from "./runGit.ts"
 import { uncommittedPatch } from "./uncommittedPatch.ts"
 
@@ -89,10 +89,7 @@ export class Service extends Context.Service<Service, Interface>()("@tessaret/Gi
 
 const settings = [
   "--no-optional-locks",
-  ...["core.autocrlf=false", "core.fsmonitor=false", "core.longpaths=true", "core.symlinks=true"].flatMap((setting) => [
-    "-c",
-    setting,
-  ]),
+  ...["core.autocrlf=false", "core.longpaths=true", "core.symlinks=true"].flatMap((setting) => ["-c", setting]),
   "-c",
   "core.quotepath=false",
 ]
@@ -114,7 +111,15 @@ const statisticsOf = (row: string): ReadonlyArray<FileStatistics> => {
   return file === undefined ? [] : [{ file, additions: countOf(additions!), deletions: countOf(deletions!) }]
 }
 
-const statisticsCommand = ["diff", "--no-ext-diff", "--no-renames", "--no-relative", "--numstat", "-z"]
+const statisticsCommand = [
+  "diff",
+  outsideSubmodules,
+  "--no-ext-diff",
+  "--no-renames",
+  "--no-relative",
+  "--numstat",
+  "-z",
+]
 
 const linesOf = (text: string) =>
   text
@@ -223,14 +228,14 @@ export const layer = Layer.effect(
         return exitCode !== 0 || stdout.includes(0) ? "" : stdout.toString("utf8")
       }),
       status: Effect.fn("Git.status")(function* (cwd) {
-        const options = ["--porcelain=v1", "--untracked-files=all", "--no-renames", "-z"]
+        const options = ["--porcelain=v1", "--untracked-files=all", "--no-renames", outsideSubmodules, "-z"]
         return (yield* rows(cwd, ["status", ...options, "--", "."])).flatMap((row) => {
           const [code, file] = [row.slice(0, 2), row.slice(3)]
           return file === "" ? [] : [{ file, code, status: statusOf(code) }]
         })
       }),
       diff: Effect.fn("Git.diff")(function* (cwd, ref) {
-        const options = ["--no-ext-diff", "--no-renames", "--no-relative", "--name-status", "-z"]
+        const options = ["--no-ext-diff", "--no-renames", "--no-relative", outsideSubmodules, "--name-status", "-z"]
         const parts = yield* rows(cwd, ["diff", ...options, ref, "--", "."])
         return parts.flatMap((code, place) => {
           const file = parts[place + 1]

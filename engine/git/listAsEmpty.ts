@@ -4,8 +4,8 @@ import type { GitOptions, GitResult } from "./runGit.ts"
 /** Runs git, and fails on an exit code that isn't 0. */
 export type Run<E> = (args: ReadonlyArray<string>, options: GitOptions) => Effect.Effect<GitResult, E>
 
-/** For commands with an index of their own: the user's hooks and settings are about the user's one. */
-export const apart = ["--literal-pathspecs", "-c", "core.hooksPath=/dev/null", "-c", "core.splitIndex=false"]
+/** For commands with an index of their own: the user's settings are about the user's one. */
+export const apart = ["--literal-pathspecs", "-c", "core.splitIndex=false"]
 
 /** A repository inside the working tree is named like a folder. Its files are its own affair. */
 const isFile = (name: Buffer) => name.at(-1) !== "/".charCodeAt(0)

@@ -1,3 +1,6 @@
+/** Git would look for changes in each submodule with a configuration that lies there. */
+export const outsideSubmodules = "--ignore-submodules=dirty"
+
 /** What `git diff` needs so that its patches look the same, and can be applied, whatever the user has set up. */
 export const patchOptions = [
   "--no-ext-diff",
@@ -5,6 +8,7 @@ export const patchOptions = [
   "--no-color",
   "--no-relative",
   "--submodule=short",
+  outsideSubmodules,
   "--src-prefix=a/",
   "--dst-prefix=b/",
 ]

@@ -24,10 +24,10 @@ export const repositoryOf = (data: string, { directory, worktree, project }: Ins
 
 export type Options = Partial<GitOptions>
 
-/** The user's hooks are for the user's own commands, and a file named "[id].md" doesn't mean "i.md" too. */
+/** A file named "[id].md" doesn't mean "i.md" too. */
 const settings = [
   "--literal-pathspecs",
-  ...["core.hooksPath=/dev/null", "core.longpaths=true", "core.symlinks=true"].flatMap((setting) => ["-c", setting]),
+  ...["core.longpaths=true", "core.symlinks=true"].flatMap((setting) => ["-c", setting]),
   ...["core.autocrlf=false", "core.quotepath=false"].flatMap((setting) => ["-c", setting]),
 ]
 
