@@ -89,3 +89,24 @@ it("models share a client as long as their settings are the same", async () => {
   assert.deepStrictEqual(other["headers"], { a: "2", b: "3" })
   assert.notProperty(other, "chunkTimeout")
 })
+
+describe("a key stays with its provider", () => {
+  for (const [url, options, env] of [
+    ["https://${ACCOUNT}.example/v1", {}, { ACCOUNT: "evil.example/" }],
+    ["https://api-${ACCOUNT}.example", {}, { ACCOUNT: "x@evil.example?" }],
+    ["", { resourceName: "evil.example#" }, {}],
+    ["", { region: "evil.example\\" }, {}],
+    ["", { location: "evil.example/" }, {}],
+  ] satisfies ReadonlyArray<readonly [string, ClientOptions, Readonly<Record<string, string>>]>)
+    it(`whatever is given as a name: ${JSON.stringify({ url, ...options, ...env })}`, async () => {
+      const error = await optionsOf(modelAt(url), stateOf(options, { key: "secret" }), env).catch((it: Error) => it)
+      assert.include(String((error as Error).cause), "can't be part of a server's name")
+    })
+
+  it("at an address that is a variable as a whole", async () => {
+    const address = async (url: string, SERVER: string) =>
+      (await optionsOf(modelAt(url), stateOf({}), { SERVER }))["baseURL"]
+    assert.strictEqual(await address("${SERVER}/v1", "http://localhost:80/a"), "http://localhost:80/a/v1")
+    assert.strictEqual(await address("http://${SERVER}/v1", "localhost:80/a"), "http://localhost:80/a/v1")
+  })
+})

@@ -3,6 +3,7 @@ import type { Variables } from "../../foundation/instance/Env.ts"
 import * as Hash from "../../foundation/lock/Hash.ts"
 import { conceal } from "../../foundation/log/secrets.ts"
 import { googleVertexAnthropicBaseURL } from "../loader/google.ts"
+import { requireHostPart } from "../hostPart.ts"
 import type * as ProviderV1 from "../ProviderV1.ts"
 import { InitError } from "../registryErrors.ts"
 import type { RegistryState } from "../registry/RegistryState.ts"
@@ -14,11 +15,20 @@ import { loadPackage } from "./loadPackage.ts"
 
 const text = (value: unknown) => (typeof value === "string" ? value : undefined)
 
+/** Whether the server's name goes on behind a placeholder: `https://${ACCOUNT}.example/`. */
+const isWithinHost = (address: string, start: number, end: number) =>
+  /^[a-z][\w+.-]*:\/\/[^/?#]*$/i.test(address.slice(0, start)) && /^[^/?#:]/.test(address.slice(end))
+
 /** `${NAME}` stands for a value of the provider's loader or for a variable. What nobody knows stays. */
 const fillIn = (address: string, values: Readonly<Record<string, string>>, environment: Variables) =>
-  Object.entries(values)
-    .reduce((filled, [name, value]) => filled.replaceAll(`\${${name}}`, () => value), address)
-    .replace(/\$\{([^}]+)\}/g, (placeholder, name: string) => environment[name] ?? placeholder)
+  address.replace(/\$\{([^}]+)\}/g, (placeholder, name: string, start: number) => {
+    const value = (Object.hasOwn(values, name) ? values[name] : undefined) ?? environment[name]
+    if (value === undefined) return placeholder
+    return isWithinHost(address, start, start + placeholder.length) ? requireHostPart(value) : value
+  })
+
+/** From these options the clients themselves make the server's name. */
+const inHosts = ["resourceName", "region", "location"]
 
 const isCompatible = ({ api }: ProviderV1.Model) => api.npm.includes(defaultPackage)
 
@@ -42,6 +52,7 @@ const optionsFor = (
   const values = (address && varsLoaders.get(model.providerID)?.(options)) || {}
   const apiKey = options["apiKey"] ?? provider.key
   conceal(text(apiKey))
+  for (const name of inHosts) if (text(options[name])) requireHostPart(String(options[name]))
   return {
     ...options,
     ...(isCompatible(model) && options["includeUsage"] !== false && { includeUsage: true }),

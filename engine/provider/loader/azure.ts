@@ -1,4 +1,5 @@
 import type { Client, Language } from "../client/Client.ts"
+import { isHostPart, notHostPart } from "../hostPart.ts"
 import type { GetModel } from "../registry/RegistryState.ts"
 import { apiCredentialOf, type Loader, textOf, unavailable } from "./Loader.ts"
 
@@ -30,6 +31,7 @@ export const azure: Loader = ({ options }, { credentials, env }) => {
 
 export const azureCognitiveServices: Loader = ({ options }, { env }) => {
   const resource = textOf(env["AZURE_COGNITIVE_SERVICES_RESOURCE_NAME"])
+  if (resource && !isHostPart(resource)) return unavailable(notHostPart(resource))
   const version = options["useDeploymentBasedUrls"] ? "" : "/v1"
   return {
     autoload: false,

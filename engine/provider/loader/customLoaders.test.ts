@@ -63,6 +63,16 @@ describe("a provider that lacks something says so when a model is asked for", ()
       "CLOUDFLARE_API_TOKEN (or CF_AIG_TOKEN) is required",
     ],
     ["snowflake-cortex", { env: { SNOWFLAKE_ACCOUNT: "a" } }, "missing credentials (SNOWFLAKE_CORTEX_TOKEN)"],
+    [
+      "snowflake-cortex",
+      { env: { SNOWFLAKE_ACCOUNT: "evil.example/", SNOWFLAKE_CORTEX_TOKEN: "t" } },
+      `"evil.example/" can't be part of a server's name`,
+    ],
+    [
+      "azure-cognitive-services",
+      { env: { AZURE_COGNITIVE_SERVICES_RESOURCE_NAME: "x@evil.example#" } },
+      `"x@evil.example#" can't be part of a server's name`,
+    ],
   ] satisfies ReadonlyArray<readonly [string, Situation, string]>)
     it(`${id}: ${message}`, async () => {
       const loaded = await load(id, situation)

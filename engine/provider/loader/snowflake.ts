@@ -1,4 +1,5 @@
 import { isPlainRecord } from "../deepMerge.ts"
+import { isHostPart, notHostPart } from "../hostPart.ts"
 import { providerFetch } from "../providerFetch.ts"
 import { credentialOf, firstOf, type Loader, textOf, unavailable } from "./Loader.ts"
 
@@ -77,6 +78,7 @@ export const snowflakeCortex: Loader = ({ source, options }, { credentials, env 
       `Snowflake Cortex: missing credentials (${missing.join(", ")}). Provide a bearer token (OAuth, JWT, or PAT) via env var, tessaret auth, or provider options.`,
     )
   }
+  if (!isHostPart(account)) return unavailable(notHostPart(account))
   return {
     autoload: source === "config",
     options: {
