@@ -175,8 +175,9 @@ describe("disposal", () => {
         ({ folder, disposed }) =>
           Effect.gen(function* () {
             const open = Effect.forEach(["/a", "/b"], (name) => load({ directory: folder + name }))
-            yield* open
-            yield* Effect.all([disposeAll(), disposeAll()], { concurrency: 2 })
+            const [one] = yield* open
+            const close = [disposeAll(), disposeAll(), dispose(one!), disposeDirectory(folder + "/a")]
+            yield* Effect.all(close, { concurrency: "unbounded" })
             assert.deepStrictEqual(disposed, ["/a global", "/b global"])
             yield* open
             return disposed

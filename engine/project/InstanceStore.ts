@@ -133,15 +133,27 @@ export const layer = Layer.effect(
       yield* release(directory, project.id)
     })
 
+    const closings = new Map<Opening, Deferred.Deferred<void>>()
+    /** Whoever closes it meanwhile waits for the same end. */
+    const closeOnce = Effect.fnUntraced(function* (directory: string, opening: Opening, instance: Instance) {
+      const present = closings.get(opening)
+      if (present) return yield* Deferred.await(present)
+      const closing = Deferred.makeUnsafe<void>()
+      closings.set(opening, closing)
+      const settle = (exit: Exit.Exit<void>) =>
+        Effect.sync(() => {
+          forget(directory, opening)
+          closings.delete(opening)
+          Deferred.doneUnsafe(closing, exit)
+        })
+      yield* Effect.uninterruptible(Effect.onExit(disposeContext(instance), settle))
+    })
+
     /** Waits for a directory that is still opening. One that couldn't be opened has nothing to dispose. */
     const disposeOpening = Effect.fnUntraced(function* (directory: string, opening: Opening, only?: InstanceContext) {
       const exit = yield* Effect.exit(Deferred.await(opening))
       const isMeant = Exit.isSuccess(exit) && (only === undefined || only === exit.value)
-      if (isMeant && openings.get(directory) === opening)
-        yield* Effect.ensuring(
-          disposeContext(exit.value),
-          Effect.sync(() => forget(directory, opening)),
-        )
+      if (isMeant && openings.get(directory) === opening) yield* closeOnce(directory, opening, exit.value)
       return exit
     })
 

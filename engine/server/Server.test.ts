@@ -118,6 +118,12 @@ it("a port that is taken fails the start, unless any port will do", async () => 
   expect((await fetch(new URL("/global/health", other.listener.url))).status).toBe(200)
 })
 
+it("a server on an address of the newer kind tells it", async () => {
+  await using engine = await openServer([], { hostname: "::1" })
+  expect(engine.listener.url.hostname).toBe("[::1]")
+  expect((await fetch(new URL("/global/health", engine.listener.url))).status).toBe(200)
+})
+
 it("requests inside the process meet the same sessions", async () => {
   await using engine = await openServer([], { password: "secret" })
   const { request } = engine.server.Default()

@@ -5,6 +5,7 @@
  *     const listener = await Server.listen({ hostname: "127.0.0.1", port: 4096 })
  *     await listener.stop()
  */
+import { isIPv6 } from "node:net"
 import * as NodeHttpServer from "@effect/platform-node/NodeHttpServer"
 import { Cause, Effect, Exit, Layer, Scope } from "effect"
 import * as HttpEffect from "effect/http/HttpEffect"
@@ -49,6 +50,14 @@ export type Services = Exclude<
 >
 
 const usualPort = 4096
+
+const addressOf = (hostname: string, port: number) => {
+  const url = new URL("http://localhost")
+  // The colons of "::1" would otherwise begin a port.
+  url.hostname = isIPv6(hostname) ? `[${hostname}]` : hostname
+  url.port = `${port}`
+  return url
+}
 
 /** An own error of the system says more than its wrapping. */
 const reasonOf = (error: unknown) => (error instanceof Error && error.cause instanceof Error ? error.cause : error)
@@ -132,9 +141,7 @@ export const makeServer = <E>(services: Layer.Layer<Services | InstanceStore.Ser
   return {
     listen: async (options) => {
       const { scope, running } = await (options.port === 0 ? startAnywhere(options) : start(options))
-      const url = new URL("http://localhost")
-      url.hostname = options.hostname
-      url.port = `${running.port}`
+      const url = addressOf(options.hostname, running.port)
       current = url
       return { hostname: options.hostname, port: running.port, url, stop: stopper(scope, running, url) }
     },

@@ -23,6 +23,27 @@ it("a request that means no place is refused, and one that means a lost folder i
   expect(await Promise.all(cases.map(async ([query]) => [query, await statusOf(query)]))).toEqual(cases)
 })
 
+it("what happens to a session happens in its own folder, however the address is written", async () => {
+  await using engine = await openServer()
+  const [own, other] = [engine.folder(), engine.folder()]
+  const { id } = (await engine.ask(own, "POST /session", {})).body
+  const paths = [
+    `/session/${id}`,
+    `//session/${id}`,
+    `/Session//${id}`,
+    `/session/${id.replace("_", "%5F")}`,
+    `/%73ession/${id}`,
+  ]
+  for (const path of paths) {
+    const query = new URLSearchParams({ directory: other })
+    const { body } = await engine.ask(other, `POST ${engine.baseUrl}${path}/shell?${query}`, {
+      agent: "build",
+      command: "pwd",
+    })
+    expect(body.parts[0].state.output.trim(), path).toBe(own)
+  }
+})
+
 /** Nothing is closed to root, and on Windows a mode says little. */
 it.skipIf(!process.getuid?.())("a folder that the engine may not read is refused with that reason", async () => {
   await using engine = await openServer()

@@ -4,13 +4,14 @@
  */
 import { isAbsolute } from "node:path"
 import { Config, Effect, Option, Schema } from "effect"
+import * as HttpRouter from "effect/http/HttpRouter"
 import type { HttpServerRequest } from "effect/http/HttpServerRequest"
 import { SessionID } from "../../foundation/identifier/SessionID.ts"
 import { WorkspaceID } from "../../foundation/identifier/WorkspaceID.ts"
 import type { SessionInfo } from "../../session/record/SessionInfo.ts"
 import type * as Session from "../../session/Session.ts"
 import { InvalidRequestError, notFound } from "../answer/apiErrors.ts"
-import { pathOf, searchParamsOf } from "../requestAddress.ts"
+import { searchParamsOf } from "../requestAddress.ts"
 
 /** Every route of an instance takes these two, beside its own. */
 export const WorkspaceRoutingQueryFields = {
@@ -26,16 +27,6 @@ export interface RequestLocation {
 }
 
 const DIRECTORY_HEADER = "x-tessaret-directory"
-
-const sessionRoute = /^\/(?:experimental\/)?session\/([^/]+)/
-
-/** The session that a path leads to. */
-export const sessionIn = (url: string): string | undefined => {
-  const path = pathOf(url)
-  const [, id] = sessionRoute.exec(path) ?? []
-  const isOther = path === "/session/status" || (path.startsWith("/experimental/") && !path.endsWith("/background"))
-  return isOther ? undefined : id
-}
 
 /** Clients send it encoded. What isn't, is meant as it stands. */
 const decoded = (value: string) => {
@@ -89,19 +80,22 @@ const workspaceOf = Effect.fnUntraced(function* (
   return served
 })
 
-/** A session that doesn't exist is the route's affair; one that can't be read is a failure. */
-const findSession = (sessions: Session.Interface, url: string) => {
-  const id = sessionIn(url)
-  if (id === undefined || !isSessionID(id)) return Effect.undefined
-  return Effect.catchTag(sessions.get(id), "NotFoundError", () => Effect.undefined)
-}
+/**
+ * The session that the route names. The router reads an address more generously than a pattern here would, as
+ * `//Session/id`. A session that doesn't exist is the route's affair; one that can't be read is a failure.
+ */
+const findSession = Effect.fnUntraced(function* (sessions: Session.Interface) {
+  const { sessionID: id } = yield* HttpRouter.params
+  if (id === undefined || !isSessionID(id)) return undefined
+  return yield* Effect.catchTag(sessions.get(id), "NotFoundError", () => Effect.undefined)
+})
 
 export const requestLocation = Effect.fnUntraced(function* (
   sessions: Session.Interface,
   served: string | undefined,
   request: HttpServerRequest,
 ) {
-  const session = yield* findSession(sessions, request.url)
+  const session = yield* findSession(sessions)
   const directory = session?.directory || requestedDirectory(request)
   if (!isPlace(directory)) return yield* notDirectory
   const location: RequestLocation = {
