@@ -32,15 +32,19 @@ layer(LayerNode.compile(Ripgrep.node), { excludeTestServices: true })("ripgrep",
       "src/.d.ts": "",
       "src/d.ts": "",
       "src/deep/e.tsx": "",
+      "(auth)/f.js": "",
     }
     const patterns = [
-      ["*", ["-dash.ts", "a b.ts", "src/d.ts", "src/deep/e.tsx"]],
+      ["*", ["(auth)/f.js", "-dash.ts", "a b.ts", "src/d.ts", "src/deep/e.tsx"]],
       ["**/*.ts", ["-dash.ts", "a b.ts", "src/d.ts"]],
       ["*.{log,tsx}", ["src/deep/e.tsx"]],
       ["d{.test,}.ts", ["src/d.ts"]],
       ["src/*", ["src/d.ts"]],
+      ["(auth)/*", ["(auth)/f.js"]],
+      ["[!ads]*.js", ["(auth)/f.js"]],
+      ["**/.d*", ["src/.d.ts"]],
       ["./src/**", ["src/d.ts", "src/deep/e.tsx"]],
-      ["!**/*.ts", ["src/deep/e.tsx"]],
+      ["!**/*.ts", ["(auth)/f.js", "src/deep/e.tsx"]],
       ["[", []],
       ["--help", []],
     ] as const
@@ -126,13 +130,15 @@ layer(LayerNode.compile(Ripgrep.node), { excludeTestServices: true })("ripgrep",
       }),
     )
 
-    it.effect("passes over endless lines, and reads those in other encodings", () =>
+    it.effect("cuts endless lines, and reads those in other encodings", () =>
       Effect.gen(function* () {
         const latin = Buffer.from("needle é", "latin1")
-        const { root } = yield* folderWith({ "a.txt": `${lineOf(3e6)}needle two\n`, "b.txt": latin })
+        const page = `<p>\n${'\\é"\t'.repeat(1000)}needle${"x".repeat(3e6)}needle\nneedle two\n`
+        const { root } = yield* folderWith({ "a.html": page, "b.txt": latin })
         const found = yield* Ripgrep.use.grep({ cwd: root, pattern: "needle", limit: all })
-        const texts = found.map(({ text }) => text.trim()).toSorted()
-        assert.deepStrictEqual(texts, ["needle two", "needle \uFFFD"])
+        const lines = found.map(({ entry, line, text }) => `${entry.path} ${line} ${text.trim()}`).toSorted()
+        assert.match(lines[0] ?? "", /^a\.html 2 (\\é"\t)+\.\.\.$/)
+        assert.deepStrictEqual(lines.slice(1), ["a.html 3 needle two", "b.txt 1 needle \uFFFD"])
       }),
     )
 

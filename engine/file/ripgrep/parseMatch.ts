@@ -3,7 +3,6 @@ import { NonNegativeInt, PositiveInt } from "../../foundation/wholeNumbers.ts"
 import type { Match } from "../FileSystemMatch.ts"
 import { entryOf } from "./entryOf.ts"
 import { RipgrepError } from "./RipgrepError.ts"
-import { MAX_RECORD_BYTES } from "./runRipgrep.ts"
 
 const MAX_SUBMATCHES = 100
 const MAX_LINE_LENGTH = 2000
@@ -45,7 +44,6 @@ const shorten = (text: string) => (text.length > MAX_LINE_LENGTH ? `${text.slice
 
 /** A line of ripgrep's JSON. Only matches count, not where files begin and end. */
 export const parseMatch = (line: string): Match | undefined => {
-  if (line.length > MAX_RECORD_BYTES) return undefined
   const record = parseJson(line)
   if ((record as { readonly type?: unknown } | null)?.type !== "match") return undefined
   const match = Option.getOrThrowWith(

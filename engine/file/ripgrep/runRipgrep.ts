@@ -5,6 +5,7 @@ import { collectBytes } from "../../foundation/process/collectBytes.ts"
 import { waitForAbort } from "../../foundation/process/waitForAbort.ts"
 import type * as RipgrepBinary from "./RipgrepBinary.ts"
 import { RipgrepError } from "./RipgrepError.ts"
+import { splitRecords } from "./splitRecords.ts"
 
 export interface Request<Row> {
   readonly cwd: string
@@ -31,21 +32,6 @@ interface Services {
 }
 
 const ERROR_BYTES = 8192
-/** Longer lines are of no use to anybody, and are passed over. */
-export const MAX_RECORD_BYTES = 2 ** 20
-
-/** Nothing stands for the beginning of a line that has grown too long: the rest of it is dropped as it comes. */
-const splitLines = Stream.mapAccum(
-  (): string | undefined => "",
-  (rest: string | undefined, text: string): readonly [string | undefined, ReadonlyArray<string>] => {
-    const lines = ((rest ?? "") + text).split(/\r?\n/)
-    const last = lines.pop() ?? ""
-    if (rest === undefined && lines.length === 0) return [undefined, []]
-    const whole = rest === undefined ? lines.slice(1) : lines
-    return [last.length > MAX_RECORD_BYTES ? undefined : last, whole]
-  },
-  { onHalt: (rest) => (rest === undefined ? [] : [rest]) },
-)
 
 const asRipgrepError = (cause: unknown) =>
   cause instanceof RipgrepError ? cause : new RipgrepError({ message: "ripgrep execution failed", cause })
@@ -65,7 +51,7 @@ const search = Effect.fnUntraced(function* <Row>({ binary, programs }: Services,
   }
   yield* handle.stdout.pipe(
     Stream.decodeText(),
-    splitLines,
+    splitRecords,
     Stream.mapEffect((line) => Effect.try({ try: () => add(line), catch: asRipgrepError })),
     Stream.takeUntil(() => rows.length > limit),
     Stream.runDrain,

@@ -1,5 +1,5 @@
 /** What nobody wants to hear of when it changes: packages, builds, caches, logs. */
-import picomatch from "picomatch"
+import * as Glob from "../../foundation/filesystem/Glob.ts"
 
 const FOLDERS = [
   ...["node_modules", "bower_components", ".pnpm-store", "vendor", ".npm"],
@@ -28,8 +28,7 @@ export interface Options {
 
 const folders: ReadonlySet<string> = new Set(FOLDERS)
 
-const matches = (globs: ReadonlyArray<string>, path: string) =>
-  globs.length > 0 && picomatch([...globs], { dot: true })(path)
+const matches = (globs: ReadonlyArray<string>, path: string) => globs.some((glob) => Glob.match(glob, path))
 
 /** Folders count at any depth. */
 export const match = (path: string, { whitelist = [], extra = [] }: Options = {}): boolean =>

@@ -1,8 +1,8 @@
 /** Finds files by pattern: `{agent,agents}/**` + `/*.md`. */
 import { readdirSync, realpathSync, statSync } from "node:fs"
 import { readdir, realpath, stat } from "node:fs/promises"
-import { basename, dirname, join, resolve } from "node:path"
-import picomatch from "picomatch"
+import { join, resolve } from "node:path"
+import { globMatcher } from "./globMatcher.ts"
 
 export interface Options {
   /** The directory to search, the process's own by default. */
@@ -15,7 +15,14 @@ export interface Options {
   readonly include?: "file" | "all"
 }
 
-export const match = (pattern: string, path: string): boolean => picomatch(pattern, { dot: true })(path)
+/** A pattern that begins with "!" matches what the rest of it doesn't. */
+const matcher = (pattern: string, options: Pick<Options, "dot">): ((path: string) => boolean) => {
+  if (!pattern.startsWith("!")) return globMatcher(pattern, options)
+  const isExcluded = globMatcher(pattern.slice(1), options)
+  return (path) => !isExcluded(path)
+}
+
+export const match = (pattern: string, path: string): boolean => matcher(pattern, { dot: true })(path)
 
 /** The matches below `cwd`, by name within each directory. A directory that is missing or forbidden holds none. */
 export const scan = async (pattern: string, options: Options = {}): Promise<Array<string>> => {
@@ -42,20 +49,25 @@ interface Entry {
 /** Asks for the entries of one directory after another, and returns what matched. */
 type Search = Generator<string, Array<string>, ReadonlyArray<Entry>>
 
+const isPlainName = (name: string) => /^(?:\\.|[^\\*?[{])*$/.test(name)
+
 /** Splits off the leading directories without wildcards, so that the search begins as deep as it can. */
 const splitPattern = (pattern: string) => {
-  const { base, glob, negated } = picomatch.scan(pattern)
-  if (negated) return { base: "", glob: pattern }
-  const literal = base.replace(/\\(.)/g, "$1")
-  return glob ? { base: literal, glob } : { base: dirname(literal), glob: basename(base) }
+  if (pattern.startsWith("!")) return { base: "", glob: pattern }
+  const names = pattern.split("/")
+  const folders = names.slice(0, -1)
+  const first = folders.findIndex((name) => !isPlainName(name))
+  const count = first < 0 ? folders.length : first
+  const base = folders.slice(0, count).map((name) => `${name.replace(/\\(.)/g, "$1")}/`)
+  return { base: base.join(""), glob: names.slice(count).join("/") }
 }
 
-const namesHidden = (glob: string) => /(^|[/{,([|])\./.test(glob)
+const namesHidden = (glob: string) => /(^|[/{,])\./.test(glob)
 
 function* searchFor(pattern: string, options: Options): Search {
   const { base, glob } = splitPattern(pattern)
   const root = resolve(options.cwd ?? ".", base)
-  const matches = picomatch(glob, { dot: options.dot ?? false })
+  const matches = matcher(glob, options)
   const hidden = options.dot || namesHidden(glob)
   const depth = glob.includes("**") ? Infinity : glob.split("/").length
   const found: Array<string> = []

@@ -3,7 +3,7 @@ import { ignoreRules } from "./ignoreRules.ts"
 
 it("paths are left out as git leaves them out", () => {
   const isIgnored = ignoreRules(
-    "# notes\nnode_modules/\n*.log\n!keep.log\n/build\ndocs/**/*.tmp",
+    "# notes\nnode_modules/\n*.log\n!keep.log\n/build\ndocs/**/*.tmp\n(draft)\n[!_]*.bak\nold/**",
     "\\#odd\r\nsecret \n",
   )
   const cases: ReadonlyArray<[path: string, ignored: boolean]> = [
@@ -18,6 +18,12 @@ it("paths are left out as git leaves them out", () => {
     ["#odd", true],
     ["secret", true],
     ["src/", false],
+    ["a/(draft)/b", true],
+    ["draft", false],
+    ["x.bak", true],
+    ["_x.bak", false],
+    ["old/x", true],
+    ["old/", false],
   ]
   expect(cases.map(([path]) => [path, isIgnored(path)])).toEqual(cases)
 })

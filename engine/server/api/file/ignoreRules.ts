@@ -1,5 +1,5 @@
 /** Whether the lines of a `.gitignore` leave a path out. */
-import picomatch from "picomatch"
+import { globMatcher } from "../../../foundation/filesystem/globMatcher.ts"
 
 interface Rule {
   readonly matches: (path: string) => boolean
@@ -14,8 +14,10 @@ const ruleOf = (line: string): ReadonlyArray<Rule> => {
   const pattern = (ignored ? text : text.slice(1)).replace(/^\\(?=[#!])/, "")
   const path = pattern.replace(/\/$/, "")
   // A pattern without a slash is for names at any depth.
-  const glob = path.includes("/") ? path.replace(/^\//, "") : `**/${path}`
-  return [{ matches: picomatch(glob, { dot: true }), onlyDirectories: path !== pattern, ignored }]
+  const anchored = path.includes("/") ? path.replace(/^\//, "") : `**/${path}`
+  // Braces mean nothing here, and `folder/**` is only what lies in the folder.
+  const glob = anchored.replace(/(?<!\\)[{}]/g, "\\$&").replace(/(?<=\/)\*\*$/, "**/*")
+  return [{ matches: globMatcher(glob, { dot: true }), onlyDirectories: path !== pattern, ignored }]
 }
 
 /** The path is relative to where the rules stand, with forward slashes; that of a directory ends with one. */
