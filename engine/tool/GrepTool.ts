@@ -1,17 +1,20 @@
-import { basename, dirname, join, resolve } from "node:path"
+import { basename, dirname, join, relative, resolve } from "node:path"
 import { Effect, Schema } from "effect"
+import * as Agent from "../agent/Agent.ts"
 import type { Match } from "../file/FileSystemMatch.ts"
 import * as Ripgrep from "../file/ripgrep/Ripgrep.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
+import { evaluate, merge } from "../permission/PermissionRule.ts"
 import { text } from "../prompt/text.ts"
+import * as Session from "../session/Session.ts"
 import * as Tool from "./Tool.ts"
 
 const limit = 100
 
 /** The matches of each file below its path. */
-const toModelOutput = (matches: ReadonlyArray<Match>, directory: string, truncated: boolean) => {
-  if (matches.length === 0) return "No files found"
+const listMatches = (matches: ReadonlyArray<Match>, directory: string, truncated: boolean) => {
+  if (matches.length === 0) return ["No files found"]
   const lines = matches.flatMap(({ entry, line, text }, index) => {
     const isNext = entry.path !== matches[index - 1]?.entry.path
     const heading = isNext ? [...(index > 0 ? [""] : []), `${join(directory, entry.path)}:`] : []
@@ -22,7 +25,16 @@ const toModelOutput = (matches: ReadonlyArray<Match>, directory: string, truncat
     `Found ${matches.length} matches${truncated ? " (more matches available)" : ""}`,
     ...lines,
     ...(truncated ? note : []),
-  ].join("\n")
+  ]
+}
+
+const namedAtMost = 5
+
+const tellHidden = (hidden: ReadonlySet<string>) => {
+  if (hidden.size === 0) return []
+  const names = [...hidden].slice(0, namedAtMost).join(", ")
+  const others = hidden.size > namedAtMost ? ` and ${hidden.size - namedAtMost} more` : ""
+  return ["", `(Left out, since reading them needs permission: ${names}${others})`]
 }
 
 export const GrepTool = Tool.define(
@@ -30,6 +42,16 @@ export const GrepTool = Tool.define(
   Effect.gen(function* () {
     const ripgrep = yield* Ripgrep.Service
     const files = yield* FSUtil.Service
+    const agents = yield* Agent.Service
+    const sessions = yield* Session.Service
+
+    /** What the read tool would show without asking. */
+    const readableBy = Effect.fnUntraced(function* ({ agent, sessionID }: Tool.Context) {
+      const session = yield* Effect.orElseSucceed(sessions.get(sessionID), () => undefined)
+      const rules = merge((yield* agents.get(agent))?.permission ?? [], session?.permission ?? [])
+      const { worktree } = yield* InstanceState.context
+      return (path: string) => evaluate("read", relative(worktree, path), rules).action === "allow"
+    })
 
     /** Where to search, and in which file if only one is meant. A path that is missing means the folder around it. */
     const placeOf = Effect.fnUntraced(function* (path: string) {
@@ -60,11 +82,20 @@ export const GrepTool = Tool.define(
         yield* Tool.assertExternalDirectory(context, requested, { kind: isDirectory ? "directory" : "file" })
 
         const place = yield* placeOf(requested)
-        const matches = yield* ripgrep.grep({ ...place, pattern, include, limit, signal: context.abort })
+        const directory = isDirectory ? requested : dirname(requested)
+        const isReadable = yield* readableBy(context)
+        const hidden = new Set<string>()
+        const accepts = (name: string) => {
+          const path = join(directory, name)
+          const isShown = isReadable(path)
+          if (!isShown) hidden.add(path)
+          return isShown
+        }
+        const matches = yield* ripgrep.grep({ ...place, pattern, include, limit, accepts, signal: context.abort })
         const truncated = matches.length === limit
         return {
           title: pattern,
-          output: toModelOutput(matches, isDirectory ? requested : dirname(requested), truncated),
+          output: [...listMatches(matches, directory, truncated), ...tellHidden(hidden)].join("\n"),
           metadata: { matches: matches.length, truncated },
         }
       }),

@@ -4,9 +4,10 @@ import { Cause, Effect, Exit, Layer, Logger } from "effect"
 import * as Ripgrep from "../file/ripgrep/Ripgrep.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import { openFolder, openRepository } from "../project/testing/openFolder.ts"
+import * as Session from "../session/Session.ts"
 import { GlobTool } from "./GlobTool.ts"
 import { GrepTool } from "./GrepTool.ts"
-import { run, toolCall, toolServices } from "./testing/toolCall.ts"
+import { agentOf, run, toolCall, toolServices } from "./testing/toolCall.ts"
 
 const files = { ".hidden": "word", "a.txt": "word\nno\nsword", "b/c.ts": "a word", "b/d.ts": "" }
 const many = (count: number) =>
@@ -15,7 +16,17 @@ const many = (count: number) =>
 const messageOf = (exit: Exit.Exit<unknown, unknown>) =>
   Exit.isFailure(exit) ? (Cause.squash(exit.cause) as Error).message : assert.fail("it did not fail")
 
-const services = Layer.merge(toolServices([FSUtil.node, Ripgrep.node]), Logger.layer([]))
+const careful = agentOf("careful", {
+  permission: [
+    { permission: "*", pattern: "*", action: "allow" },
+    { permission: "read", pattern: "*.env", action: "ask" },
+  ],
+})
+
+const services = Layer.merge(
+  toolServices([FSUtil.node, Ripgrep.node, Session.node], [agentOf("build"), careful]),
+  Logger.layer([]),
+)
 
 layer(services, { excludeTestServices: true })((it) => {
   describe("glob", () => {
@@ -82,6 +93,26 @@ layer(services, { excludeTestServices: true })((it) => {
         )
         assert.include(yield* search({ pattern: "word", path: path("-e") }), `Found 1 matches\n${path("-e")}:`)
         assert.strictEqual(yield* search({ pattern: "word", path: "b/d.ts" }), "No files found")
+      }),
+    )
+
+    it.effect("shows nothing that can't be read without asking", () =>
+      Effect.gen(function* () {
+        const { inside, path } = yield* openRepository({
+          ".env": "KEY=secret\n",
+          "a/b.env": "KEY=two\n",
+          "a.txt": "KEY\n",
+        })
+        const search = (args: object) =>
+          Effect.map(inside(run(GrepTool, args, toolCall({ agent: "careful" }).context)), ({ output }) => output)
+        const output = yield* search({ pattern: "KEY" })
+        assert.match(
+          output,
+          /^Found 1 matches\n.*a\.txt:\n  Line 1: KEY\n\n\(Left out, since reading them needs permission: /,
+        )
+        for (const name of [".env", "a/b.env"]) assert.include(output, path(name))
+        assert.notMatch(output, /secret|two/)
+        assert.match(yield* search({ pattern: "KEY", path: ".env" }), /^No files found\n\n\(Left out/)
       }),
     )
 

@@ -3,8 +3,19 @@ import { Schema, SchemaGetter } from "effect"
 
 export const Action = Schema.Literals(["ask", "allow", "deny"]).annotate({ identifier: "PermissionActionConfig" })
 
+/** Each is compared with whole command lines, and a longer one would keep the engine busy. */
+const longestPattern = 2000
+
+const hasShortPatterns = Schema.makeFilter((patterns: Readonly<Record<string, unknown>>) =>
+  Object.keys(patterns).every(({ length }) => length <= longestPattern)
+    ? undefined
+    : `A pattern may have ${longestPattern} characters at most`,
+)
+
 /** Pattern to action. The last pattern that matches decides, so the order of the keys has a meaning. */
-export const Patterns = Schema.Record(Schema.String, Action).annotate({ identifier: "PermissionObjectConfig" })
+export const Patterns = Schema.Record(Schema.String, Action)
+  .check(hasShortPatterns)
+  .annotate({ identifier: "PermissionObjectConfig" })
 
 export const Rule = Schema.Union([Action, Patterns]).annotate({ identifier: "PermissionRuleConfig" })
 

@@ -60,6 +60,12 @@ describe("accepts", () => {
   })
 })
 
+it("rejects a pattern so long that no command would ever be compared with it", () => {
+  const permission = (length: number) => ({ permission: { bash: { ["a".repeat(length)]: "ask" } } })
+  assert.doesNotThrow(() => decode(permission(2000)))
+  assert.throws(() => decode(permission(2001)))
+})
+
 describe("rejects", () => {
   const extensions = "For custom LSP servers, 'extensions' array is required."
   it.each<[object, string, string?]>([

@@ -40,6 +40,8 @@ export interface GrepInput extends SearchInput {
   readonly include?: string | undefined
   /** The only file to search, relative to `cwd`. */
   readonly file?: string | undefined
+  /** Whether matches in a file count, for those that may not be shown. */
+  readonly accepts?: ((path: string) => boolean) | undefined
 }
 
 export interface Interface {
@@ -91,7 +93,7 @@ const listing = ({ pattern, hidden = false, follow, ...input }: GlobInput) => {
   }
 }
 
-const content = ({ pattern, file, include, ...input }: GrepInput) => {
+const content = ({ pattern, file, include, accepts = () => true, ...input }: GrepInput) => {
   // Models leave it empty to search everywhere.
   const { options, isWanted } = selection((file === undefined && include) || "*", true)
   return {
@@ -99,7 +101,7 @@ const content = ({ pattern, file, include, ...input }: GrepInput) => {
     args: ["--no-config", "--json", "--no-messages", ...options, noGit, "--", pattern, file ?? "."],
     parse: (line: string) => {
       const match = parseMatch(line)
-      return match && isWanted(match.entry.path) ? match : undefined
+      return match && isWanted(match.entry.path) && accepts(match.entry.path) ? match : undefined
     },
   }
 }
