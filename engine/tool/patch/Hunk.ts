@@ -1,6 +1,6 @@
 /** One place of a file that a patch changes, found by what stands there. */
 export interface Chunk {
-  /** What the patch says, each line after a space (it stays), "-" or "+". */
+  /** What the patch says, each line after a space (it stays), "-" or "+". An empty line may have none. */
   readonly lines: ReadonlyArray<string>
   /** A line that stands somewhere before. */
   readonly change_context?: string

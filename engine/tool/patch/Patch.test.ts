@@ -52,7 +52,7 @@ describe("a patch is read", () => {
         type: "update",
         path: "b",
         move_path: "c",
-        chunks: [{ lines: [" a", "-b", "+c"], change_context: "class X", is_end_of_file: true }, { lines: ["+d"] }],
+        chunks: [{ lines: [" a", "", "-b", "+c"], change_context: "class X", is_end_of_file: true }, { lines: ["+d"] }],
       },
       { type: "update", path: "e", chunks: [] },
     ])
@@ -72,6 +72,8 @@ describe("a patch is read", () => {
 
 describe("an update finds its place", () => {
   it.each<[string, string, ReadonlyArray<string>, string]>([
+    ["with an empty line that has no space", "a\nb\n\na\n\nb\n", ["@@", " a", "", "-b", "+c", ""], "a\nb\n\na\n\nc\n"],
+    ["with such a line among new ones", "a\nd\n", ["@@", "", " a", "+b", "", "+c", " d"], "a\nb\n\nc\nd\n"],
     ["after its context", "x\na\ny\na\n", ["@@ y", "-a", "+b"], "x\na\ny\nb\n"],
     ["chunk by chunk", "a\na\n", ["@@", "-a", "+1", "@@", "-a", "+2"], "1\n2\n"],
     ["exactly, before anything similar", " a\na\n", ["@@", "-a", "+b"], " a\nb\n"],

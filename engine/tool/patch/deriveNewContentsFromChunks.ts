@@ -36,6 +36,20 @@ const withoutLastEmptyLine = ({ lines }: Chunk): ReadonlyArray<string> | undefin
   })
 }
 
+/** Between new lines, an empty one without a mark may be new as well. */
+const withNewEmptyLines = ({ lines }: Chunk): ReadonlyArray<string> | undefined => {
+  const isBetweenNew = (index: number) =>
+    lines
+      .slice(0, index)
+      .findLast((line) => line !== "")
+      ?.startsWith("+") === true &&
+    lines
+      .slice(index)
+      .find((line) => line !== "")
+      ?.startsWith("+") === true
+  return lines.includes("") ? lines.map((line, index) => (line === "" && isBetweenNew(index) ? "+" : line)) : undefined
+}
+
 const withEndOf = (text: string, neighbour: Line | undefined): Line =>
   neighbour ? { text: text.replace(/\r$/, ""), end: neighbour.end } : { text, end: "\n" }
 
@@ -74,7 +88,7 @@ const appended = (chunk: Chunk, file: ReadonlyArray<Line>): Replacement => {
 }
 
 const find = (chunk: Chunk, texts: ReadonlyArray<string>, from: number) => {
-  for (const lines of [chunk.lines, withoutLastEmptyLine(chunk)]) {
+  for (const lines of [chunk.lines, withoutLastEmptyLine(chunk), withNewEmptyLines(chunk)]) {
     if (!lines) continue
     const start = seekSequence(texts, oldLines({ lines }), from, chunk.is_end_of_file)
     if (start !== -1) return { lines, start }

@@ -21,12 +21,22 @@ const isChunk = (line: string) => line.startsWith("@@")
 /** The rest of a line that begins so. */
 const after = (start: string, line = "") => (line.startsWith(start) ? line.slice(start.length).trim() : undefined)
 
+const isBlank = (line: string) => line === "" || line === "\r"
+
+/** Models leave out the space before an empty line. One at either end only sets the chunk apart. */
+const chunkLines = (lines: Lines): Lines => {
+  const known = lines.filter((line) => isBlank(line) || /^[-+ ]/.test(line))
+  const isText = (line: string) => !isBlank(line)
+  const first = known.findIndex(isText)
+  return first < 0 ? [] : known.slice(first, known.findLastIndex(isText) + 1).map((line) => (isBlank(line) ? "" : line))
+}
+
 const readChunk = (lines: Lines, start: number): Read<Chunk> => {
   const context = after("@@", lines[start])
   const end = endOf(lines, start + 1, (line) => isChunk(line) || isMarker(line))
   const closes = lines[end] === "*** End of File"
   const chunk = {
-    lines: lines.slice(start + 1, end).filter((line) => /^[-+ ]/.test(line)),
+    lines: chunkLines(lines.slice(start + 1, end)),
     ...(context && { change_context: context }),
     ...(closes && { is_end_of_file: true as const }),
   }
