@@ -6,6 +6,7 @@ import { isImageAttachment } from "../session/MessageV2.ts"
 import { Refusal } from "./Refusal.ts"
 import * as Tool from "./Tool.ts"
 import { convertPage } from "./web/convertPage.ts"
+import { decodePage } from "./web/decodePage.ts"
 import { readBody } from "./web/readBody.ts"
 
 export const MAX_RESPONSE_SIZE = 5 * 1024 * 1024
@@ -74,7 +75,7 @@ export const WebFetchTool = Tool.define(
         const attachment = { type: "file" as const, mime, url: `data:${mime};base64,${body.toString("base64")}` }
         return { title, output: "Image fetched successfully", metadata: {}, attachments: [attachment] }
       }
-      const page = new TextDecoder().decode(body)
+      const page = decodePage(body, contentType)
       const isConverted = format !== "html" && contentType.includes("text/html")
       return { title, output: isConverted ? yield* convertPage(page, format) : page, metadata: {} }
     })

@@ -72,6 +72,26 @@ layer(toolServices([httpClient]))("a page of the web", (it) => {
     }),
   )
 
+  const chinese = Buffer.from([0xd6, 0xd0, 0xce, 0xc4])
+  const encoded = [
+    ["text/plain; charset=GB2312", chinese, "中文"],
+    ["text/html", Buffer.concat([Buffer.from("<meta charset=gbk><p>"), chinese]), "中文"],
+    [
+      "text/html",
+      Buffer.concat([Buffer.from('<meta http-equiv="Content-Type" content="text/html; charset=gb2312">'), chinese]),
+      "中文",
+    ],
+    ["text/xml", Buffer.from(`<?xml version="1.0" encoding="ISO-8859-1"?>é`, "latin1"), "é"],
+    ["text/plain; charset=none", Buffer.from("é"), "é"],
+    ["text/plain", Buffer.from("\ufeffé", "utf16le"), "é"],
+  ] as const
+  it.effect.each(encoded)("is read in its own encoding: %s", ([type, content, expected]) =>
+    Effect.gen(function* () {
+      const { url } = yield* site(page(type, content))
+      assert.isTrue((yield* fetched(url, { format: "text" })).output.endsWith(expected))
+    }),
+  )
+
   it.effect("may be a picture", () =>
     Effect.gen(function* () {
       const { url } = yield* site(page("image/PNG; a=b", Buffer.from([1, 2])))
