@@ -78,7 +78,7 @@ layer(services)("the tools that change one file", (it) => {
       assert.strictEqual(shown["filepath"], file)
       assert.include(String(shown["diff"]), "@@ -1,2 +1,3 @@\n one\n-two\n+three\n+four\n")
       const filediff = { file, patch: shown["diff"], additions: 2, deletions: 1 }
-      assert.deepStrictEqual<unknown>(told, [{ metadata: { diff: shown["diff"], filediff, diagnostics: {} } }])
+      assert.deepStrictEqual<unknown>(told, [{ metadata: { filediff, diagnostics: {} } }])
       assert.deepStrictEqual([title, output], ["sub/a.txt", "Edit applied successfully."])
       assert.deepStrictEqual<unknown>(metadata["filediff"], filediff)
       assert.deepStrictEqual(events, [
@@ -190,7 +190,7 @@ layer(services)("the tools that change one file", (it) => {
     Effect.gen(function* () {
       const { inside, files } = yield* openFolder({ "a.loud": "\ufeffA B\n" })
       const { metadata } = yield* inside(edit("a.loud", "B", "c"))
-      assert.include(String(metadata["diff"]), "+A C\n")
+      assert.include((metadata["filediff"] as { readonly patch: string }).patch, "+A C\n")
       yield* inside(write("b.loud", "\ufeffb"))
       assert.deepStrictEqual(files(), { "a.loud": "\xef\xbb\xbfA C\n", "b.loud": "\xef\xbb\xbfB" })
     }),

@@ -68,15 +68,14 @@ export const EditTool = Tool.define(
         yield* Tool.assertExternalDirectory(context, file.path)
         const filediff = yield* changes.inTurn([file.path])(edit(context, file, args))
 
-        const shown = { diff: filediff.patch, filediff }
-        yield* context.metadata({ metadata: { ...shown, diagnostics: {} } })
+        yield* context.metadata({ metadata: { filediff, diagnostics: {} } })
         yield* servers.touchFile(file.path, "document")
         const diagnostics = yield* servers.diagnostics()
         const errors = reportErrors(inThisFile, file.path, diagnostics[FSUtil.normalizePath(file.path)])
         return {
           title: file.title,
           output: `Edit applied successfully.${errors}`,
-          metadata: { diagnostics, ...shown },
+          metadata: { diagnostics, filediff },
         }
       }),
     })

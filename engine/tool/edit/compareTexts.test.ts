@@ -29,6 +29,15 @@ describe("a comparison", () => {
   })
 })
 
+it("a comparison shows the beginning of endless lines, as those of a picture within a page", () => {
+  const page = (title: string) => `<image href="data:${"A".repeat(1e6)}"/>\n<text>${title}</text>\n`
+  const { diff, additions, deletions } = compareTexts("a.svg", page("Old"), page("New"))
+  assert.include(diff, "-<text>Old</text>\n+<text>New</text>\n")
+  assert.match(diff, /\n <image href="data:A+… \(\d+ more characters\)\n/)
+  assert.isBelow(diff.length, 3000)
+  assert.deepStrictEqual([additions, deletions], [1, 1])
+})
+
 describe("a diff loses the indentation that all its lines share", () => {
   it.each([
     ["@@ @@\n-    a\n+      b\n \n     c", "@@ @@\n-a\n+  b\n \n c"],

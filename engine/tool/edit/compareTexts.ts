@@ -14,6 +14,12 @@ const context = 4
 /** The search for the fewest changes takes time that grows with their square. Beyond this, everything between counts as new. */
 const mostChanges = 1000
 
+/** A picture within a page is a line of megabytes, which nobody looks at and each message would hold. */
+const longestLine = 2000
+
+const cut = (line: string) =>
+  line.length <= longestLine ? line : `${line.slice(0, longestLine)}… (${line.length - longestLine} more characters)`
+
 const linesOf = (text: string) => text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 
 type Lines = ReadonlyArray<string>
@@ -60,6 +66,7 @@ export const compareTexts = (path: string, before: string, after: string): Compa
     ...hunk,
     oldStart: hunk.oldStart + skipped,
     newStart: hunk.newStart + skipped,
+    lines: hunk.lines.map(cut),
   }))
   const count = (mark: string) =>
     hunks.reduce((sum, { lines }) => sum + lines.filter((line) => line.startsWith(mark)).length, 0)
