@@ -215,6 +215,36 @@ describe("taking back what an agent did", () => {
     { "settings.local": "a", "a.txt": "a", "folder/inner.txt": "a" },
   )
 
+  live("goes back and forth over files that an ignore rule of the agent covers", ({ repository }) =>
+    Effect.gen(function* () {
+      const { track, patch, revert } = yield* Snapshot.Service
+      const { write, path, files } = repository
+      write({ "mine.csv": "mine\n" })
+      const original = files()
+      /** As sessions do it: after each step the state is kept first, and then compared. */
+      const step = Effect.fnUntraced(function* (work: () => void) {
+        const before = (yield* track())!
+        work()
+        yield* track()
+        return yield* patch(before)
+      })
+      const patches = [
+        yield* step(() => write({ "new.csv": "new\n" })),
+        yield* step(() => write({ ".gitignore": "*.csv\n*.txt\n", "mine.csv": "agent's\n" })),
+        yield* step(() => {
+          write({ "new.csv": "newer\n", "a.txt": "agent's\n" })
+          rmSync(path("mine.csv"))
+        }),
+      ]
+      const done = files()
+      const latest = (yield* track())!
+      yield* revert(patches)
+      assert.deepStrictEqual(files(), original)
+      yield* revert([{ hash: latest, files: patches.flatMap((each) => each.files) }])
+      assert.deepStrictEqual(files(), done)
+    }),
+  )
+
   live("never deletes a file behind a link that took the place of a folder", ({ repository }) =>
     Effect.gen(function* () {
       const { track, patch, revert } = yield* Snapshot.Service

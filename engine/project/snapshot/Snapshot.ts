@@ -19,6 +19,7 @@ import { patchOptions } from "../../git/patchOptions.ts"
 import { nulSeparated } from "../../git/runGit.ts"
 import * as borrowed from "./borrowed.ts"
 import { clearOld } from "./clearOld.ts"
+import * as covered from "./covered.ts"
 import { compareTrees } from "./compareTrees.ts"
 import { createRepository } from "./createRepository.ts"
 import { ignoredOf } from "./excludes.ts"
@@ -137,7 +138,9 @@ export const layer = Layer.effect(
         exclusively(
           Effect.fnUntraced(function* (repository) {
             const options = ["--no-renames", "--name-only", "-z"]
-            const paths = nulSeparated(yield* compare(repository, hash, options, repository.directory))
+            const list = Effect.map(compare(repository, hash, options, repository.directory), nulSeparated)
+            const first = yield* list
+            const paths = (yield* covered.note(repository, hash, first)) ? yield* list : first
             const ignored = yield* ignoredOf(repository, paths)
             const files = paths.filter((path) => !ignored.has(path))
             return { hash, files: files.map((path) => absolute(join(repository.worktree, path))) }

@@ -2,8 +2,8 @@
 import { Effect } from "effect"
 import { join } from "node:path"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
-import { nulSeparated } from "../../git/runGit.ts"
-import { foldersOf } from "./foldersOf.ts"
+import { askIgnored, withoutLinks } from "./askIgnored.ts"
+import * as covered from "./covered.ts"
 import { onUsers, type SnapshotRepository } from "./SnapshotRepository.ts"
 
 /** Files that git doesn't know yet may have up to this many bytes. */
@@ -33,37 +33,15 @@ export const writeExcludes = Effect.fnUntraced(function* (
   if (text !== (yield* read(file))) yield* Effect.orDie(fs.writeWithDirs(file, text))
 })
 
-/** Those of the paths that don't lead through a link: a folder may have become one since git saw them. */
-const withoutLinks = Effect.fnUntraced(function* ({ worktree }: SnapshotRepository, paths: ReadonlyArray<string>) {
-  const fs = yield* FSUtil.Service
-  const isLink = (folder: string) =>
-    fs.lstat(join(worktree, folder)).pipe(
-      Effect.map(({ type }) => type === "SymbolicLink"),
-      Effect.orElseSucceed(() => false),
-    )
-  const links = new Set(yield* Effect.filter(new Set(paths.flatMap(foldersOf)), isLink, { concurrency: 8 }))
-  return paths.filter((path) => !foldersOf(path).some((folder) => links.has(folder)))
-})
-
-/** A colon would begin an instruction to git. */
-const asPath = (path: string) => (path.startsWith(":") ? `./${path}` : path)
-
-const askIgnored = Effect.fnUntraced(function* (repository: SnapshotRepository, paths: ReadonlyArray<string>) {
-  const stdin = paths.map((path) => `${asPath(path)}\0`).join("")
-  const { exitCode, stdout } = yield* onUsers(repository, ["check-ignore", "--no-index", "--stdin", "-z"], { stdin })
-  if (exitCode !== 0 && exitCode !== 1) return undefined
-  return new Set(nulSeparated(stdout).map((path) => path.replace(/^\.\/:/, ":")))
-})
-
 /** Those of the paths that the user's repository ignores, tracked ones too. */
 export const ignoredOf = Effect.fnUntraced(function* (repository: SnapshotRepository, paths: ReadonlyArray<string>) {
   if (paths.length === 0) return new Set<string>()
   // One path that leads through a link costs the answer for all.
-  return (
+  const ignored =
     (yield* askIgnored(repository, paths)) ??
     (yield* askIgnored(repository, yield* withoutLinks(repository, paths))) ??
     new Set<string>()
-  )
+  return ignored.difference(yield* covered.load(repository))
 })
 
 export const tooLarge = Effect.fnUntraced(function* ({ worktree }: SnapshotRepository, paths: ReadonlyArray<string>) {

@@ -1,5 +1,6 @@
 import { Effect } from "effect"
 import { nulSeparated } from "../../git/runGit.ts"
+import * as covered from "./covered.ts"
 import { ignoredOf, tooLarge, writeExcludes } from "./excludes.ts"
 import type { SnapshotRepository } from "./SnapshotRepository.ts"
 import type { Git } from "./withIndex.ts"
@@ -77,5 +78,7 @@ export const refreshIndex = Effect.fnUntraced(function* (repository: SnapshotRep
   if (leftOut.length > 0) yield* writeExcludes(repository, leftOut)
   const hasNews = candidates.length > ignored.size + large.length || found.deleted.length > 0
   const unreadable = hasNews ? yield* stage(git, folder) : []
-  return [...found.ignored, ...leftOut, ...unreadable]
+  const known = yield* covered.load(repository)
+  yield* covered.stage(repository, git, known)
+  return [...found.ignored.filter((path) => !known.has(path)), ...leftOut, ...unreadable]
 })
