@@ -245,6 +245,38 @@ describe("taking back what an agent did", () => {
     }),
   )
 
+  live("keeps what others have changed meanwhile", ({ repository }) =>
+    Effect.gen(function* () {
+      const { track, patch, revert } = yield* Snapshot.Service
+      const { write, read, path } = repository
+      const lines = (first: string, last: string) => `${first}\n${"same\n".repeat(8)}${last}\n`
+      write({ "both.txt": lines("a", "b"), "kept.txt": "a\n", "image.bin": "\0a", "mine.txt": "a\n" })
+      const step = Effect.fnUntraced(function* (contents: Parameters<typeof write>[0]) {
+        const before = (yield* track())!
+        write(contents)
+        return yield* patch(before)
+      })
+      const first = yield* step({ "both.txt": lines("agent", "b"), "new.txt": "agent\n", "mine.txt": "agent\n" })
+      write({ "both.txt": lines("agent", "user") })
+      const second = yield* step({
+        "both.txt": lines("agent 2", "user"),
+        "kept.txt": "agent\n",
+        "image.bin": "\0b",
+        "new.txt": "agent 2\n",
+      })
+      write({ "kept.txt": "user\n", "image.bin": "\0c", "other.txt": "user\n" })
+      yield* revert([first, second])
+      assert.strictEqual(read("both.txt"), lines("a", "user"))
+      assert.deepStrictEqual(["kept.txt", "image.bin", "other.txt", "mine.txt"].map(read), [
+        "user\n",
+        "\0c",
+        "user\n",
+        "a\n",
+      ])
+      assert.isFalse(existsSync(path("new.txt")))
+    }),
+  )
+
   live("never deletes a file behind a link that took the place of a folder", ({ repository }) =>
     Effect.gen(function* () {
       const { track, patch, revert } = yield* Snapshot.Service

@@ -23,6 +23,8 @@ import * as covered from "./covered.ts"
 import { compareTrees } from "./compareTrees.ts"
 import { createRepository } from "./createRepository.ts"
 import { ignoredOf } from "./excludes.ts"
+import * as leftBehind from "./leftBehind.ts"
+import { mergeBack } from "./mergeBack.ts"
 import { refreshIndex } from "./refreshIndex.ts"
 import { type Patch, revertFiles } from "./revertFiles.ts"
 import { repositoryOf, type SnapshotRepository } from "./SnapshotRepository.ts"
@@ -41,7 +43,10 @@ export interface Interface {
   readonly patch: (hash: string) => Effect.Effect<Patch>
   /** Writes every file of the current directory as it was. Files that came later stay. */
   readonly restore: (hash: string) => Effect.Effect<void>
-  /** Puts these files back, and deletes those that didn't exist. The first patch that names a file counts. */
+  /**
+   * Puts these files back, and deletes those that didn't exist. The first patch that names a file counts. What others have
+   * changed since the patches were made stays.
+   */
   readonly revert: (patches: ReadonlyArray<Patch>) => Effect.Effect<void>
   /** How the whole working tree differs from the snapshot. */
   readonly diff: (hash: string) => Effect.Effect<string>
@@ -143,7 +148,11 @@ export const layer = Layer.effect(
             const paths = (yield* covered.note(repository, hash, first)) ? yield* list : first
             const ignored = yield* ignoredOf(repository, paths)
             const files = paths.filter((path) => !ignored.has(path))
-            return { hash, files: files.map((path) => absolute(join(repository.worktree, path))) }
+            const patch = { hash, files: files.map((path) => absolute(join(repository.worktree, path))) }
+            if (files.length === 0) return patch
+            const tree = yield* withIndex(repository, "kept", (git) => git(["write-tree"]))
+            yield* leftBehind.record(repository, patch, textOf(tree.stdout))
+            return patch
           }),
         ),
       ),
@@ -171,7 +180,20 @@ export const layer = Layer.effect(
       ),
 
       revert: Effect.fn("Snapshot.revert")((patches) =>
-        exclusively((repository) => withIndex(repository, "kept", (git) => revertFiles(repository, git, patches))),
+        exclusively((repository) =>
+          withIndex(
+            repository,
+            "kept",
+            Effect.fnUntraced(function* (git) {
+              const done = yield* mergeBack(repository, git, patches)
+              const others = patches.map(({ hash, files }) => ({
+                hash,
+                files: files.filter((file) => !done.has(file)),
+              }))
+              yield* revertFiles(repository, git, others)
+            }),
+          ),
+        ),
       ),
 
       cleanup: Effect.fn("Snapshot.cleanup")(() => exclusively(clean)),

@@ -1,6 +1,7 @@
 import { Duration, Effect, Option } from "effect"
 import { dirname } from "node:path"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
+import * as leftBehind from "./leftBehind.ts"
 import * as leftOut from "./leftOut.ts"
 import { onSnapshots, type SnapshotRepository } from "./SnapshotRepository.ts"
 
@@ -21,12 +22,13 @@ const removeOld = Effect.fnUntraced(function* (paths: ReadonlyArray<string>) {
   yield* Effect.forEach(paths, (path) => Effect.ignore(remove(path)), { discard: true })
 })
 
-/** What an engine had begun when it was killed. */
+/** What an engine had begun when it was killed, and notes about snapshots that go at the same age. */
 const begun = Effect.fnUntraced(function* ({ gitdir }: SnapshotRepository) {
   const fs = yield* FSUtil.Service
   const indexes = yield* fs.glob("*.index{,.lock}", { cwd: gitdir, absolute: true })
   const repositories = yield* fs.glob("*.tmp", { cwd: dirname(gitdir), absolute: true, include: "all" })
-  return [...indexes, ...repositories]
+  const notes = yield* fs.glob("*", { cwd: leftBehind.folderOf({ gitdir }), absolute: true })
+  return [...indexes, ...repositories, ...notes]
 })
 
 /** Snapshots older than a week go, and what belonged to them. */
