@@ -27,10 +27,22 @@ const change = toolOf("change", (changes) =>
   }),
 )
 
+/** Tells which file it changes. The user saves another one at that moment. */
+const write = toolOf("write", () =>
+  Effect.map(InstanceState.directory, (directory) => {
+    for (const [file, content] of [
+      ["a", "agent"],
+      ["mine", "user"],
+    ] as const)
+      writeFileSync(join(directory, file), content)
+    return { ...saying("done"), metadata: { filepath: join(directory, "a") } }
+  }),
+)
+
 /** Makes the changes that the prompt lists, one after the other. */
 const obedient: Script = ({ prompt, results }) => {
   const next = JSON.parse(prompt)[results.length]
-  return next ? ["I change it.", call("change", next)] : "Done."
+  return next ? ["I change it.", next === "write" ? call("write") : call("change", next)] : "Done."
 }
 
 const openWorkshop = Effect.fnUntraced(function* (settings: Settings = { isRepository: true }) {
@@ -40,14 +52,14 @@ const openWorkshop = Effect.fnUntraced(function* (settings: Settings = { isRepos
     ...agent,
     folder,
     sessionID,
-    work: (...steps: ReadonlyArray<Changes>) => ask(JSON.stringify(steps)),
+    work: (...steps: ReadonlyArray<Changes | "write">) => ask(JSON.stringify(steps)),
     back: (to: WithParts, partID?: WithParts["parts"][number]["id"]) =>
       folder.inside(revert({ sessionID, messageID: to.info.id, partID })),
     forward: folder.inside(unrevert({ sessionID })),
   }
 })
 
-layer(loopServices([change]), { excludeTestServices: true })("a session that is taken back", (it) => {
+layer(loopServices([change, write]), { excludeTestServices: true })("a session that is taken back", (it) => {
   it.effect(
     "takes along what the agent changed, and nothing of the user's",
     () =>
@@ -73,7 +85,7 @@ layer(loopServices([change]), { excludeTestServices: true })("a session that is 
         yield* back(first!)
         assert.deepStrictEqual(folder.files(), {
           "tessaret.json": before["tessaret.json"]!,
-          "shared.txt": "a\r\n",
+          "shared.txt": "user",
           "old.txt": "old",
           "draft.txt": "draft",
           ...files,
@@ -81,6 +93,21 @@ layer(loopServices([change]), { excludeTestServices: true })("a session that is 
         assert.isUndefined((yield* forward).revert)
         assert.deepStrictEqual(folder.files(), { ...after, ...files })
         assert.lengthOf(yield* messages, 6)
+      }),
+    timeout,
+  )
+
+  it.effect(
+    "leaves what the user saved while the agent worked",
+    () =>
+      Effect.gen(function* () {
+        const { folder, work, back, messages } = yield* openWorkshop()
+        folder.write({ mine: "before" })
+        yield* work("write")
+        const [question] = yield* messages
+        yield* back(question!)
+        assert.notProperty(folder.files(), "a")
+        assert.strictEqual(folder.read("mine"), "user")
       }),
     timeout,
   )

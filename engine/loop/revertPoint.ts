@@ -4,6 +4,7 @@ import type { PartID } from "../foundation/identifier/PartID.ts"
 import type { Patch } from "../project/snapshot/Snapshot.ts"
 import type { WithParts } from "../session/record/Message.ts"
 import type { Part } from "../session/record/Part.ts"
+import { changedFiles } from "../tool/changedFiles.ts"
 
 export interface RevertPoint {
   /** The first message that is taken back. */
@@ -47,5 +48,18 @@ export const partsFrom = (messages: Messages, point: RevertPoint): Messages =>
     return { ...message, parts: index < 0 ? [] : message.parts.slice(index) }
   })
 
+/** What others did to other files while the agent worked isn't the agent's, as far as its tools tell what they changed. */
+const ownPatches = (parts: ReadonlyArray<Part>): ReadonlyArray<Patch> =>
+  parts.flatMap((part, index) => {
+    if (part.type !== "patch") return []
+    const step = parts.slice(
+      parts.findLastIndex(({ type }, place) => place < index && type === "step-start") + 1,
+      index,
+    )
+    const own = changedFiles(step.filter((each) => each.type === "tool"))
+    const isWhole = own?.every((file) => part.files.includes(file)) === true
+    return [isWhole ? { ...part, files: part.files.filter((file) => own!.includes(file)) } : part]
+  })
+
 export const patchesFrom = (messages: Messages, point: RevertPoint): ReadonlyArray<Patch> =>
-  partsFrom(messages, point).flatMap(({ parts }) => parts.filter((part) => part.type === "patch"))
+  partsFrom(messages, point).flatMap(({ parts }) => ownPatches(parts))

@@ -265,13 +265,14 @@ describe("taking back what an agent did", () => {
         "new.txt": "agent 2\n",
       })
       write({ "kept.txt": "user\n", "image.bin": "\0c", "other.txt": "user\n" })
-      yield* revert([first, second])
+      // Of a patch, a session may take back a part.
+      yield* revert([{ ...first, files: first.files.filter((file) => file !== path("mine.txt")) }, second])
       assert.strictEqual(read("both.txt"), lines("a", "user"))
       assert.deepStrictEqual(["kept.txt", "image.bin", "other.txt", "mine.txt"].map(read), [
         "user\n",
         "\0c",
         "user\n",
-        "a\n",
+        "agent\n",
       ])
       assert.isFalse(existsSync(path("new.txt")))
     }),

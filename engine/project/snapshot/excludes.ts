@@ -41,7 +41,8 @@ export const ignoredOf = Effect.fnUntraced(function* (repository: SnapshotReposi
     (yield* askIgnored(repository, paths)) ??
     (yield* askIgnored(repository, yield* withoutLinks(repository, paths))) ??
     new Set<string>()
-  return ignored.difference(yield* covered.load(repository))
+  const known = yield* covered.load(repository)
+  return new Set([...ignored].filter((path) => !known.has(path)))
 })
 
 export const tooLarge = Effect.fnUntraced(function* ({ worktree }: SnapshotRepository, paths: ReadonlyArray<string>) {
