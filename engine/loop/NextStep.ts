@@ -1,5 +1,5 @@
 /** Reads a conversation and says what the loop does next: answer, do what was asked for besides, make room, or end. */
-import { Context, Effect, Layer, type Scope } from "effect"
+import { Context, Effect, Layer } from "effect"
 import * as Database from "../foundation/database/Database.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import type { Model } from "../provider/ProviderV1.ts"
@@ -7,6 +7,7 @@ import * as MessageV2 from "../session/MessageV2.ts"
 import type { WithParts } from "../session/record/Message.ts"
 import type { SessionInfo } from "../session/record/SessionInfo.ts"
 import * as Session from "../session/Session.ts"
+import * as SessionRunState from "../session/SessionRunState.ts"
 import type { PromptOperations } from "../tool/PromptOperations.ts"
 import { assess, leftovers, type Situation } from "./assess.ts"
 import { prospects } from "./compaction/prospects.ts"
@@ -65,7 +66,7 @@ export const layer = Layer.effect(
     const compactions = yield* SessionCompaction.Service
     const reminders = yield* SessionReminders.Service
     const modelStep = yield* ModelStep.Service
-    const scope: Scope.Scope = yield* Effect.scope
+    const runs = yield* SessionRunState.Service
 
     const doTask = ({ run, user, model, history }: Step, task: NonNullable<Situation["task"]>) => {
       const { session, promptOps } = run
@@ -121,7 +122,7 @@ export const layer = Layer.effect(
       run.step++
       if (run.step === 1) {
         const title = titles.ensure({ session, model: user.model, history })
-        yield* title.pipe(Effect.ignoreCause, Effect.forkIn(scope))
+        yield* runs.beside(session.id, title)
       }
       const step = { ...situation, run, history, model: yield* choices.model(session.id, user.model) }
       if (task) return () => doTask(step, task)
@@ -150,5 +151,6 @@ export const node = LayerNode.make({
     SessionCompaction.node,
     SessionReminders.node,
     ModelStep.node,
+    SessionRunState.node,
   ],
 })

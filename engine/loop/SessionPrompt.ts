@@ -4,25 +4,29 @@
  *
  *     const { info, parts } = yield* prompts.prompt({ sessionID, parts: [{ type: "text", text: "Hello" }] })
  */
-import { Context, Effect, Latch, Layer, type Scope } from "effect"
+import { Context, Effect, Fiber, Latch, Layer, type Scope } from "effect"
 import * as Database from "../foundation/database/Database.ts"
 import type { SessionID } from "../foundation/identifier/SessionID.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import { serviceUse } from "../foundation/service/serviceUse.ts"
+import { arriving, arrivingOnce } from "../session/arrival.ts"
 import * as MessageV2 from "../session/MessageV2.ts"
-import type { WithParts } from "../session/record/Message.ts"
+import type { Message, User, WithParts } from "../session/record/Message.ts"
 import * as Session from "../session/Session.ts"
 import * as SessionRunState from "../session/SessionRunState.ts"
 import * as SessionStatus from "../session/SessionStatus.ts"
 import type { PromptOperations } from "../tool/PromptOperations.ts"
 import { closeLeftovers } from "./closeLeftovers.ts"
 import * as SessionCompaction from "./compaction/SessionCompaction.ts"
+import { abortedAnswer } from "./emptyAnswer.ts"
+import { inOrder } from "./inOrder.ts"
 import { inTurn } from "./inTurn.ts"
 import * as NamedCommands from "./NamedCommands.ts"
 import * as NextStep from "./NextStep.ts"
 import { type CommandInput, LoopInput, type PromptInput, type ShellInput } from "./PromptInput.ts"
 import * as PromptParts from "./PromptParts.ts"
 import * as SessionRevert from "./SessionRevert.ts"
+import * as Subtasks from "./Subtasks.ts"
 import * as UserMessages from "./UserMessages.ts"
 import * as UserShell from "./UserShell.ts"
 
@@ -42,6 +46,11 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/SessionPrompt") {}
 
+const hasEnded = (message: Message) =>
+  message.role === "assistant" &&
+  message.time.completed !== undefined &&
+  (message.error !== undefined || (message.finish !== undefined && message.finish !== "tool-calls"))
+
 export const layer = Layer.effect(
   Service,
   Effect.gen(function* () {
@@ -54,6 +63,7 @@ export const layer = Layer.effect(
     const { resolvePromptParts } = yield* PromptParts.Service
     const reverts = yield* SessionRevert.Service
     const compactions = yield* SessionCompaction.Service
+    const subtasks = yield* Subtasks.Service
     const userShell = yield* UserShell.Service
     const commands = yield* NamedCommands.Service
     const scope: Scope.Scope = yield* Effect.scope
@@ -80,8 +90,11 @@ export const layer = Layer.effect(
       return yield* lastAssistant(sessionID)
     })
 
-    /** A prompt can come when a run has just made sure that nothing is left to answer. It gets a run of its own. */
-    const loop: Interface["loop"] = Effect.fn("SessionPrompt.loop")(function* (input) {
+    /**
+     * Gives `stopped` if the session is stopped before it has answered. A prompt can come when a run has just made sure that
+     * nothing is left to answer: it gets a run of its own.
+     */
+    const answer = Effect.fnUntraced(function* (input: LoopInput, stopped: Effect.Effect<WithParts>) {
       const { sessionID } = input
       const asked = yield* Effect.orDie(sessions.findMessage(sessionID, ({ info }) => info.role === "user"))
       for (;;) {
@@ -91,25 +104,66 @@ export const layer = Layer.effect(
             isOver = true
             return work
           })
-        const result = yield* runs.ensureRunning(sessionID, over(lastAssistant(sessionID)), over(run(input)))
+        const result = yield* runs.ensureRunning(sessionID, over(stopped), over(run(input)))
         if (isOver || !asked || MessageV2.isChronologicallyAfter(result.info, asked.info)) return result
       }
     })
 
+    const loop: Interface["loop"] = Effect.fn("SessionPrompt.loop")((input) =>
+      answer(input, lastAssistant(input.sessionID)),
+    )
+
+    const accept = Effect.fnUntraced(function* (input: PromptInput) {
+      yield* reverts.cleanup(yield* Effect.orDie(sessions.get(input.sessionID)))
+      const message = yield* userMessages.create(input)
+      yield* sessions.touch(input.sessionID)
+      return message
+    })
+
+    /** That of a request which has come before. What a stop ended isn't begun again. */
+    const earlierAnswer = Effect.fnUntraced(function* ({ id, sessionID }: User) {
+      const found = yield* sessions.findMessage(
+        sessionID,
+        ({ info }) => info.id === id || (info.role === "assistant" && info.parentID === id),
+      )
+      return found && hasEnded(found.info) ? found : undefined
+    }, Effect.orDie)
+
+    /** Nothing of it may be left to do, or the next prompt would set it off. */
+    const closeStopped = Effect.fnUntraced(function* ({ info, parts }: UserMessages.UserMessage) {
+      const { id, sessionID, agent, model } = info
+      const isAnswer = (message: WithParts) =>
+        message.info.role === "assistant" && (message.info.parentID === id || message.info.finish !== undefined)
+      const found = yield* sessions.findMessage(sessionID, (message) => message.info.id === id || isAnswer(message))
+      if (found && found.info.id !== id) return
+      const tasks = parts.filter((part) => part.type === "subtask")
+      for (const task of tasks) yield* subtasks.abandon(task, info)
+      if (tasks.length === 0) yield* sessions.updateMessage(yield* abortedAnswer(info, agent, model))
+    }, Effect.orDie)
+
     const prompt: Interface["prompt"] = Effect.fn("SessionPrompt.prompt")(function* (input) {
       const { sessionID, noReply, toolChoice } = input
-      yield* reverts.cleanup(yield* Effect.orDie(sessions.get(sessionID)))
-      const message = yield* userMessages.create(input)
-      yield* sessions.touch(sessionID)
-      return noReply ? message : yield* loop(LoopInput.make({ sessionID, toolChoice }))
-    })
+      const message = yield* inOrder(sessionID)(accept(input))
+      if (noReply) return message
+      const earlier = input.messageID ? yield* earlierAnswer(message.info) : undefined
+      if (earlier) return earlier
+      const stopped = Effect.andThen(inTurn(sessionID)(closeStopped(message)), lastAssistant(sessionID))
+      // Whoever asked can leave, and the prompt is looked after all the same.
+      const answering = answer(LoopInput.make({ sessionID, toolChoice }), stopped)
+      return yield* Fiber.join(yield* Effect.forkIn(answering, scope))
+    }, arrivingOnce)
 
     const cancel: Interface["cancel"] = Effect.fn("SessionPrompt.cancel")(function* (sessionID) {
       yield* Effect.logInfo("cancel", { "session.id": sessionID })
       yield* runs.cancel(sessionID)
     })
 
-    const operations: PromptOperations = { cancel, prompt, resolvePromptParts }
+    /** A tool asks when it asks, however long ago the prompt came for which it runs. */
+    const operations: PromptOperations = {
+      cancel: (sessionID) => arriving(cancel(sessionID)),
+      prompt: (input) => arriving(prompt(input)),
+      resolvePromptParts,
+    }
 
     return Service.of({
       prompt,
@@ -139,6 +193,7 @@ export const node = LayerNode.make({
     PromptParts.node,
     SessionRevert.node,
     SessionCompaction.node,
+    Subtasks.node,
     UserShell.node,
     NamedCommands.node,
   ],

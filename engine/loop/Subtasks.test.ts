@@ -99,4 +99,26 @@ layer(engineLoop(), { excludeTestServices: true })("a subtask", (it) => {
       assert.lengthOf(model.requests, 2)
     }),
   )
+
+  it.effect("that is cancelled before its turn came isn't begun later", () =>
+    Effect.gen(function* () {
+      const { ask, cancel, messages, model } = yield* openAgent([
+        [asks("Wait"), ["Well", silence()]],
+        [() => true, "Fine"],
+      ])
+      const running = yield* Effect.forkChild(ask("Wait"))
+      yield* Effect.promise(() => model.received())
+      const later = yield* Effect.forkChild(ask("", { parts: [subtask(), subtask()] }))
+      while ((yield* messages).filter(({ info }) => info.role === "user").length < 2) yield* Effect.sleep(5)
+      yield* cancel
+      yield* Fiber.joinAll([running, later])
+      const calls = (yield* messages).flatMap(toolsOf)
+      assert.deepStrictEqual(
+        calls.map(({ state }) => state.status === "error" && state.error),
+        ["Cancelled", "Cancelled"],
+      )
+      assert.strictEqual(textOf(yield* ask("Hello")), "Fine")
+      assert.lengthOf(model.requests, 2)
+    }),
+  )
 })

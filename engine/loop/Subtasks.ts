@@ -19,7 +19,7 @@ import * as Session from "../session/Session.ts"
 import type { PromptOperations } from "../tool/PromptOperations.ts"
 import type * as Tool from "../tool/Tool.ts"
 import * as ToolRegistry from "../tool/ToolRegistry.ts"
-import { emptyAnswer } from "./emptyAnswer.ts"
+import { abortedAnswer, emptyAnswer } from "./emptyAnswer.ts"
 import { inTurn } from "./inTurn.ts"
 import * as ToolCalls from "./processor/ToolCalls.ts"
 import * as PromptChoices from "./PromptChoices.ts"
@@ -37,6 +37,8 @@ interface Input {
 export interface Interface {
   /** However it ends, the session has an answer to it afterwards that has a `finish`, and isn't asked for it again. */
   readonly run: (input: Input) => Effect.Effect<void>
+  /** The same answer to one that was stopped before it began. */
+  readonly abandon: (task: SubtaskPart, user: User) => Effect.Effect<void>
 }
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/Subtasks") {}
@@ -64,10 +66,7 @@ export const layer = Layer.effect(
     const registry = yield* ToolRegistry.Service
     const sessions = yield* Session.Service
 
-    const begin = Effect.fnUntraced(function* ({ task, model, lastUser }: Input) {
-      const { providerID, modelID } = task.model ?? { providerID: model.providerID, modelID: model.id }
-      const { variant } = lastUser.model
-      const empty = yield* emptyAnswer(sessions, lastUser, task.agent, { providerID, modelID, variant })
+    const begin = Effect.fnUntraced(function* (task: SubtaskPart, empty: Assistant) {
       const answer = yield* sessions.updateMessage(empty)
       const calls = ToolCalls.make(sessions, answer)
       const callID = Identifier.ascending("tool")
@@ -81,6 +80,12 @@ export const layer = Layer.effect(
       const time = { ...answer.time, completed: Date.now() }
       yield* sessions.updateMessage({ ...answer, finish: "tool-calls", time })
     })
+
+    const answerTo = ({ task, model, lastUser }: Input) => {
+      const { providerID, modelID } = task.model ?? { providerID: model.providerID, modelID: model.id }
+      const { variant } = lastUser.model
+      return emptyAnswer(sessions, lastUser, task.agent, { providerID, modelID, variant })
+    }
 
     const contextOf = (
       { session, history, promptOps }: Input,
@@ -157,7 +162,7 @@ export const layer = Layer.effect(
     return Service.of({
       run: Effect.fn("SessionPrompt.handleSubtask")((input) =>
         Effect.acquireUseRelease(
-          begin(input),
+          Effect.flatMap(answerTo(input), (answer) => begin(input.task, answer)),
           (call) => work(input, call),
           (call, exit) => {
             if (Exit.isSuccess(exit)) return Effect.void
@@ -167,6 +172,10 @@ export const layer = Layer.effect(
           },
         ),
       ),
+      abandon: Effect.fnUntraced(function* (task, user) {
+        const answer = yield* abortedAnswer(user, task.agent, { ...user.model, ...task.model })
+        yield* end(yield* begin(task, answer), "Cancelled")
+      }),
     })
   }),
 )

@@ -25,11 +25,15 @@ interface Task<A, E> extends Work<A, E> {
 export interface Runner<A, E> {
   readonly isBusy: () => boolean
   /** The run goes on if the caller stops waiting. */
-  readonly ensureRunning: (work: Effect.Effect<A, E>) => Effect.Effect<A, E | RunnerCancelled>
+  readonly ensureRunning: (
+    work: Effect.Effect<A, E>,
+    isStopped?: () => boolean,
+  ) => Effect.Effect<A, E | RunnerCancelled>
   /** The command ends if the caller stops waiting. */
   readonly startShell: (
     work: Effect.Effect<A, E>,
     ready?: Latch.Latch,
+    isStopped?: () => boolean,
   ) => Effect.Effect<A, E | RunnerBusy | RunnerCancelled>
   /** Returns when the work has ended. What waited for it doesn't start. */
   readonly cancel: Effect.Effect<void>
@@ -45,7 +49,9 @@ const wasStopped = (isCancelled: boolean, exit: Exit.Exit<unknown, unknown>) =>
   (Cause.hasInterruptsOnly(exit.cause) ||
     (isCancelled && Cause.hasInterrupts(exit.cause) && !Cause.hasDies(exit.cause)))
 
-/** Its runs live in the scope. */
+const never = () => false
+
+/** Its runs live in the scope. What a stop reached before it could begin is told by `isStopped`. */
 export const make = <A, E>(scope: Scope.Scope, { onBusy, onIdle }: Options): Runner<A, E> => {
   // Held until all have heard that the session is idle, so that nobody hears of the next turn before that.
   const inOrder = Semaphore.makeUnsafe(1).withPermits(1)
@@ -98,7 +104,8 @@ export const make = <A, E>(scope: Scope.Scope, { onBusy, onIdle }: Options): Run
     )
   })
 
-  const joined = Effect.fnUntraced(function* (effect: Effect.Effect<A, E>) {
+  const joined = Effect.fnUntraced(function* (effect: Effect.Effect<A, E>, isStopped: () => boolean) {
+    if (isStopped()) return yield* new RunnerCancelled()
     if (current?.kind === "run" && !current.isCancelled) return current
     if (next) return next
     const work = workOf(effect)
@@ -109,9 +116,9 @@ export const make = <A, E>(scope: Scope.Scope, { onBusy, onIdle }: Options): Run
 
   return {
     isBusy: () => current !== undefined,
-    ensureRunning: (effect) =>
-      Effect.flatMap(Effect.uninterruptible(inOrder(joined(effect))), ({ done }) => Deferred.await(done)),
-    startShell: (effect, ready) =>
+    ensureRunning: (effect, isStopped = never) =>
+      Effect.flatMap(Effect.uninterruptible(inOrder(joined(effect, isStopped))), ({ done }) => Deferred.await(done)),
+    startShell: (effect, ready, isStopped = never) =>
       Effect.uninterruptibleMask((restore) =>
         Effect.gen(function* () {
           const task = yield* inOrder(
@@ -119,6 +126,8 @@ export const make = <A, E>(scope: Scope.Scope, { onBusy, onIdle }: Options): Run
               current ? new RunnerBusy() : Effect.andThen(onBusy, begin("shell", workOf(effect), ready)),
             ),
           )
+          // It begins all the same, so that the conversation tells what became of it.
+          if (isStopped()) yield* stop(task)
           return yield* Effect.onInterrupt(restore(Deferred.await(task.done)), () => stop(task))
         }),
       ),

@@ -18,6 +18,15 @@ import * as SessionRow from "./SessionRow.ts"
 /** A session of that identifier exists. */
 export class SessionAlreadyProjected extends Error {}
 
+/** The identifier belongs to another session, or to another message. */
+export class ForeignRecord extends Error {}
+
+/** Fails the event when the row isn't where the event says. */
+const inPlace = Effect.fnUntraced(function* (db: QueryBuilder, statement: string, parameters: ReadonlyArray<unknown>) {
+  const rows = yield* db.all(`${statement} RETURNING id`, parameters)
+  if (rows.length === 0) return yield* Effect.die(new ForeignRecord(`The identifier is taken: ${parameters[0]}`))
+})
+
 /** Columns of fields that a record can lack. */
 const withoutValues = {
   workspace_id: null,
@@ -114,9 +123,11 @@ export const layer = Layer.effectDiscard(
 
     yield* events.project(SessionEvent.MessageUpdated, ({ data }) => {
       const { id, sessionID, ...message } = data.info
-      return db.run(
+      return inPlace(
+        db,
         `INSERT INTO message (id, session_id, time_created, time_updated, data) VALUES (?, ?, ?, ?, ?)
-          ON CONFLICT (id) DO UPDATE SET data = excluded.data, time_updated = excluded.time_updated`,
+          ON CONFLICT (id) DO UPDATE SET data = excluded.data, time_updated = excluded.time_updated
+          WHERE session_id = excluded.session_id`,
         [id, sessionID, message.time.created, Date.now(), JSON.stringify(message)],
       )
     })
@@ -144,9 +155,11 @@ export const layer = Layer.effectDiscard(
       Effect.fnUntraced(function* ({ data: { part, time } }) {
         const { id, sessionID, messageID, ...content } = part
         yield* takeBackUsage(db, "id = ?", [id])
-        yield* db.run(
+        yield* inPlace(
+          db,
           `INSERT INTO part (id, message_id, session_id, time_created, time_updated, data) VALUES (?, ?, ?, ?, ?, ?)
-            ON CONFLICT (id) DO UPDATE SET data = excluded.data, time_updated = excluded.time_updated`,
+            ON CONFLICT (id) DO UPDATE SET data = excluded.data, time_updated = excluded.time_updated
+            WHERE message_id = excluded.message_id AND session_id = excluded.session_id`,
           [id, messageID, sessionID, time, Date.now(), JSON.stringify(content)],
         )
         if (part.type === "step-finish") yield* applyUsage(db, sessionID, part, 1)

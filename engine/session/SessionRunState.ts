@@ -1,10 +1,11 @@
 /** Sees to it that a session answers one prompt or runs one shell command at a time, and says when it does. */
-import { Context, Effect, type Latch, Layer, Scope } from "effect"
+import { Context, Effect, Fiber, type Latch, Layer, Scope } from "effect"
 import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
 import type { SessionID } from "../foundation/identifier/SessionID.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import { serviceUse } from "../foundation/service/serviceUse.ts"
+import { arrival } from "./arrival.ts"
 import * as BackgroundJob from "./BackgroundJob.ts"
 import { cancelBackgroundJobs } from "./cancelBackgroundJobs.ts"
 import type { WithParts } from "./record/Message.ts"
@@ -18,7 +19,7 @@ type Work<E> = Effect.Effect<WithParts, E>
 /** Who waits for work that is cancelled gets what `onInterrupt` gives. */
 export interface Interface {
   readonly assertNotBusy: (sessionID: SessionID) => Effect.Effect<void, BusyError>
-  /** Returns when the session's work has ended, and its background jobs. */
+  /** Returns when the session's work has ended, and its background jobs. What came before it doesn't begin any more. */
   readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
   /** Begins the work, unless a run is going on: its result is the caller's, too. */
   readonly ensureRunning: <E, E2>(sessionID: SessionID, onInterrupt: Work<E2>, work: Work<E>) => Work<E | E2>
@@ -29,6 +30,8 @@ export interface Interface {
     work: Work<E>,
     ready?: Latch.Latch,
   ) => Work<E | E2 | BusyError>
+  /** Begins what may last longer than the run that it belongs to. A cancellation ends it all the same. */
+  readonly beside: (sessionID: SessionID, work: Effect.Effect<void, unknown>) => Effect.Effect<void>
 }
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/SessionRunState") {}
@@ -60,10 +63,25 @@ export const layer = Layer.effect(
             return runner ? Effect.asVoid(Effect.forkIn(runner.cancel, scope)) : Effect.void
           })
           yield* Effect.asVoid(Effect.acquireRelease(endWithSession, (stop) => stop))
-          return { scope, runners }
+          return { scope, runners, companions: new Map<SessionID, Set<Fiber.Fiber<void>>>() }
         }),
       { endsWork: true },
     )
+
+    const stops = new Map<SessionID, number>()
+    const forgetStops = yield* events.listen(({ type, data }) =>
+      Effect.sync(() => void (type === SessionEvent.Deleted.type && stops.delete(data.sessionID))),
+    )
+    yield* Effect.addFinalizer(() => forgetStops)
+
+    /** Whether a stop came after the current request. */
+    const stoppedSince = (sessionID: SessionID) =>
+      Effect.map(arrival, (place) => () => place < (stops.get(sessionID) ?? 0))
+
+    const endCompanions = Effect.fnUntraced(function* (sessionID: SessionID) {
+      const { companions } = yield* InstanceState.get(state)
+      yield* Fiber.interruptAll(companions.get(sessionID) ?? [])
+    })
 
     /** It stays as long as the instance: a second one would not know what the first one does. */
     const runnerOf = Effect.fn("SessionRunState.runner")(function* (sessionID: SessionID) {
@@ -85,20 +103,34 @@ export const layer = Layer.effect(
         if ((yield* known(sessionID))?.isBusy()) return yield* new BusyError({ sessionID })
       }),
       cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
+        stops.set(sessionID, Math.max(yield* arrival, stops.get(sessionID) ?? 0))
         const runner = yield* known(sessionID)
         // At once, or the run would go on as soon as the jobs that it waits for have ended.
         const run = runner?.isBusy() ? runner.cancel : status.set(sessionID, { type: "idle" })
         yield* Effect.all([run, cancelBackgroundJobs(jobs, sessionID)], { concurrency: "unbounded", discard: true })
+        yield* endCompanions(sessionID)
       }),
       ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* (sessionID, onInterrupt, work) {
         const runner = yield* runnerOf(sessionID)
-        return yield* Effect.catchTag(runner.ensureRunning(work as Work<never>), "RunnerCancelled", () => onInterrupt)
+        const result = runner.ensureRunning(work as Work<never>, yield* stoppedSince(sessionID))
+        return yield* Effect.catchTag(result, "RunnerCancelled", () => onInterrupt)
       }),
       startShell: Effect.fn("SessionRunState.startShell")(function* (sessionID, onInterrupt, work, ready) {
         const runner = yield* runnerOf(sessionID)
-        return yield* Effect.catchTags(runner.startShell(work as Work<never>, ready), {
+        return yield* Effect.catchTags(runner.startShell(work as Work<never>, ready, yield* stoppedSince(sessionID)), {
           RunnerCancelled: () => onInterrupt,
           RunnerBusy: () => new BusyError({ sessionID }),
+        })
+      }),
+      beside: Effect.fnUntraced(function* (sessionID, work) {
+        const { scope, companions } = yield* InstanceState.get(state)
+        const present = companions.get(sessionID) ?? new Set()
+        companions.set(sessionID, present)
+        const fiber = yield* Effect.forkIn(Effect.ignoreCause(work), scope)
+        present.add(fiber)
+        fiber.addObserver(() => {
+          present.delete(fiber)
+          if (present.size === 0 && companions.get(sessionID) === present) companions.delete(sessionID)
         })
       }),
     })

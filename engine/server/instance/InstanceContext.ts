@@ -5,7 +5,9 @@ import { HttpServerRequest } from "effect/http/HttpServerRequest"
 import * as HttpApiMiddleware from "effect/http-api/HttpApiMiddleware"
 import type { SessionID } from "../../foundation/identifier/SessionID.ts"
 import { InstanceRef, WorkspaceRef } from "../../foundation/instance/InstanceRef.ts"
+import { RefusedPrompt } from "../../loop/RefusedPrompt.ts"
 import * as InstanceStore from "../../project/InstanceStore.ts"
+import { arriving } from "../../session/arrival.ts"
 import * as Session from "../../session/Session.ts"
 import { ApiNotFoundError, InvalidRequestError, notFound } from "../answer/apiErrors.ts"
 import { forbiddenDirectory, notDirectory, requestLocation, servedWorkspace } from "./requestLocation.ts"
@@ -40,6 +42,9 @@ export const instanceContextLayer = Layer.effect(
       Effect.catchCause(instances.load({ directory }), (cause) => obstacleIn(directory) ?? Effect.failCause(cause))
     /** Whatever goes wrong because somebody deletes the session meanwhile says so. */
     const explain = Effect.fnUntraced(function* <E>(cause: Cause.Cause<E>, sessionID: SessionID | undefined) {
+      const failure = Cause.squash(cause)
+      if (failure instanceof RefusedPrompt)
+        return yield* new InvalidRequestError({ message: failure.message, kind: "Payload", field: "parts" })
       if (sessionID && Cause.hasDies(cause)) yield* Effect.mapError(sessions.get(sessionID), notFound)
       return yield* Effect.failCause(cause)
     })
@@ -52,7 +57,7 @@ export const instanceContextLayer = Layer.effect(
           Effect.provideService(WorkspaceRef, workspaceID),
           Effect.catchCause((cause) => explain(cause, sessionID)),
         )
-      }),
+      }).pipe(arriving),
     )
   }),
 )

@@ -117,6 +117,19 @@ export const get = Effect.fn("MessageV2.get")(function* (input: {
   return { info, parts: yield* parts(input.messageID) }
 })
 
+/** Which messages and sessions these identifiers belong to already. */
+export const ownersOf = Effect.fnUntraced(function* (ids: {
+  readonly messageID: MessageID
+  readonly partIDs: ReadonlyArray<PartID>
+}) {
+  const { db } = yield* Database.Service
+  return yield* db.all<{ readonly message_id: MessageID; readonly session_id: SessionID }>(
+    `SELECT id AS message_id, session_id FROM message WHERE id = ? UNION
+      SELECT message_id, session_id FROM part WHERE id IN (SELECT value FROM json_each(?))`,
+    [ids.messageID, JSON.stringify(ids.partIDs)],
+  )
+}, Effect.orDie)
+
 /** Later than every message. */
 const end: MessageCursor.Mark = { id: "" as MessageID, time: Infinity }
 

@@ -120,4 +120,23 @@ describe("the session routes", () => {
     const { status, body } = await engine.ask(place, `POST /session/${session.id}/message`, say("Hello"))
     expect([status, body]).toMatchObject([404, { data: { message: `Session not found: ${session.id}` } }])
   })
+
+  it("a plugin can add to the conversation while it hears a message", async () => {
+    const hook = `{ "chat.message": ({ sessionID }, { parts }) => globalThis.addNote(sessionID, parts[0].text) }`
+    const place = engine.folder({ ".tessaret/plugin/note.js": `export default async () => (${hook})` })
+    const note = async (id: string, heard: string) => {
+      if (heard !== "note") await engine.ask(place, `POST /session/${id}/message`, say("note", { noReply: true }))
+    }
+    Object.assign(globalThis, { addNote: note })
+    const { body: session } = await engine.ask(place, "POST /session")
+    const { body } = await engine.ask(place, `POST /session/${session.id}/message`, say("Hello"))
+    expect(body.parts).toContainEqual(expect.objectContaining({ text: "Fine." }))
+  })
+
+  it("a picture that nobody can read is refused with the reason", async () => {
+    const { body: session } = await ask("POST /session")
+    const picture = { type: "file", mime: "image/png", filename: "a.png", url: "data:image/png;base64,bm8=" }
+    const { status, body } = await ask(`POST /session/${session.id}/message`, { parts: [picture] })
+    expect([status, body.message]).toEqual([400, "a.png: Image could not be decoded"])
+  })
 })

@@ -170,7 +170,8 @@ export const sessionHandlers = HttpApiBuilder.group(
           yield* requireSession(sessionID)
           yield* prompts.prompt({ ...payload, sessionID }).pipe(
             Effect.catchCause((cause) => report(sessionID, payload.model?.providerID ?? "", cause)),
-            Effect.forkIn(scope),
+            // Its place among the session's prompts is taken before the client has its answer.
+            Effect.forkIn(scope, { startImmediately: true }),
           )
         }),
         command: Effect.fn("SessionHttpApi.command")(({ params: { sessionID }, payload }) =>
