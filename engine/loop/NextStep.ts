@@ -10,7 +10,7 @@ import * as Session from "../session/Session.ts"
 import * as SessionRunState from "../session/SessionRunState.ts"
 import type { PromptOperations } from "../tool/PromptOperations.ts"
 import { assess, leftovers, type Situation } from "./assess.ts"
-import { prospects } from "./compaction/prospects.ts"
+import { isBackAtLimit, prospects } from "./compaction/prospects.ts"
 import * as SessionCompaction from "./compaction/SessionCompaction.ts"
 import { emptyAnswer } from "./emptyAnswer.ts"
 import * as ModelStep from "./ModelStep.ts"
@@ -27,6 +27,8 @@ export interface Run {
   readonly promptOps: PromptOperations
   /** How many steps it has made. */
   step: number
+  /** How many summaries in a row didn't make the room that was missing. */
+  vainSummaries: number
 }
 
 /** Tells whether the loop goes on afterwards. */
@@ -75,6 +77,7 @@ export const layer = Layer.effect(
         return Effect.as(subtasks.run(input), true)
       }
       const { messageID: parentID, auto, overflow } = task
+      run.vainSummaries = isBackAtLimit(history) ? run.vainSummaries + 1 : 0
       const input = { messages: history, parentID, sessionID: session.id, auto, overflow }
       return Effect.map(compactions.process(input), (outcome) => outcome !== "stop")
     }
@@ -128,7 +131,9 @@ export const layer = Layer.effect(
       if (task) return () => doTask(step, task)
 
       const full = yield* fullAnswers(step)
-      const compaction = prospects(history, (one) => full.includes(one))
+      const hopes = prospects(history, (one) => full.includes(one))
+      const isLastTry = run.vainSummaries > 0 && isBackAtLimit(history)
+      const compaction = { ...hopes, whenRefused: hopes.whenRefused && !isLastTry }
       if (!finished || finished.summary || !full.includes(finished) || !compaction.whenFull)
         return yield* answer(step, compaction)
       const request = { sessionID: session.id, agent: user.agent, model: user.model, auto: true }

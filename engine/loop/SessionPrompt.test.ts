@@ -285,6 +285,14 @@ layer(loopServices([weather, careful, slow, count]), { excludeTestServices: true
     }),
   )
 
+  it.effect("is complete without a call, whatever the model says of calls", () =>
+    Effect.gen(function* () {
+      const { ask, model } = yield* openAgent(() => ["Fine", finish("tool-calls")])
+      assert.strictEqual(textOf(yield* ask("Hello")), "Fine")
+      assert.lengthOf(model.requests, 1)
+    }),
+  )
+
   it.effect("ends in words when the agent's steps are used up", () =>
     Effect.gen(function* () {
       const config = { agent: { build: { steps: 2 } } }

@@ -79,7 +79,7 @@ export const layer = Layer.effect(
       const session = yield* Effect.orDie(sessions.get(sessionID))
       const history = MessageV2.filterCompactedEffect(sessionID)
       yield* closeLeftovers(sessions, yield* Effect.provideService(history, Database.Service, database))
-      const current: NextStep.Run = { session, toolChoice, promptOps: operations, step: 0 }
+      const current: NextStep.Run = { session, toolChoice, promptOps: operations, step: 0, vainSummaries: 0 }
       for (let goesOn = true; goesOn;) {
         yield* statuses.set(sessionID, { type: "busy" })
         yield* Effect.logInfo("loop", { "session.id": sessionID, step: current.step })

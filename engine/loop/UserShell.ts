@@ -19,6 +19,7 @@ import type { TextPart } from "../session/record/Part.ts"
 import { messageTime } from "../session/messageTime.ts"
 import * as Session from "../session/Session.ts"
 import * as CommandOutput from "../tool/shell/CommandOutput.ts"
+import { endTree } from "../tool/shell/endTree.ts"
 import { follow, inOneStream, untilQuiet } from "../tool/shell/runCommand.ts"
 import { ToolID } from "../tool/shell/ShellID.ts"
 import type { Progress } from "../tool/ToolContext.ts"
@@ -122,7 +123,7 @@ export const layer = Layer.effect(
           )
         const handle = yield* spawner.spawn(yield* commandFor(run))
         const reader = yield* follow(handle, output, { metadata: paced(show, bridge.fork).report })
-        const status = yield* ChildProcessSpawner.exitStatusOf(handle)
+        const status = yield* Effect.onInterrupt(ChildProcessSpawner.exitStatusOf(handle), () => endTree(handle))
         yield* Effect.raceFirst(Fiber.join(reader), untilQuiet(output))
         if (status._tag === "Signaled") return yield* Effect.die(new Error(`The command was ended by ${status.signal}`))
       },

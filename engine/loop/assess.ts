@@ -14,6 +14,10 @@ export const leftovers = (parts: ReadonlyArray<Part>): ReadonlyArray<ToolPart> =
 const awaitsModel = (parts: ReadonlyArray<Part>) =>
   toolsIn(parts).some((part) => !part.metadata?.["providerExecuted"] && !isLeftover(part))
 
+/** The model wants to go on once it has read what its tools gave. Without a call there is nothing to wait for. */
+const wantsMore = ({ finish }: Assistant, parts: ReadonlyArray<Part>) =>
+  finish === "tool-calls" && toolsIn(parts).length > 0
+
 export interface Situation {
   /** What is to be answered. */
   readonly user: User
@@ -30,7 +34,7 @@ export const assess = (history: ReadonlyArray<WithParts>): Situation | undefined
   const answer = history.find(({ info }) => info.id === assistant?.id)
   const isComplete =
     assistant?.finish !== undefined &&
-    assistant.finish !== "tool-calls" &&
+    !wantsMore(assistant, answer?.parts ?? []) &&
     !awaitsModel(answer?.parts ?? []) &&
     isChronologicallyAfter(assistant, user)
   return {

@@ -101,6 +101,20 @@ layer(loopServices([weather, report]), { excludeTestServices: true })("a convers
     }),
   )
 
+  it.effect("ends with the overflow when a tool gives again what doesn't fit, after two summaries", () =>
+    Effect.gen(function* () {
+      const { model, ask } = yield* openAgent(({ results }) => (results.length > 0 ? "Read it" : call("report")), {
+        server: { context: 20_000 },
+      })
+      const answer = yield* ask("Read the report")
+      assert.strictEqual((answer.info as Assistant).error?.name, "ContextOverflowError")
+      assert.lengthOf(
+        model.requests.filter(({ purpose }) => purpose === "compaction"),
+        2,
+      )
+    }),
+  )
+
   it.effect("isn't summarised for ever by a model whose answers alone fill its context", () =>
     Effect.gen(function* () {
       const { model, ask } = yield* openAgent(
