@@ -30,6 +30,14 @@ layer(engineServices([Agent.node]))("the agents of a directory", (it) => {
     }),
   )
 
+  it.effect("are found by the name that the configuration gives them, and by their key", () =>
+    Effect.gen(function* () {
+      const config = { agent: { helper: { name: "Little helper", description: "Helps" } } }
+      for (const name of ["Little helper", "helper"])
+        assert.deepInclude(yield* agentIn(config, name), { name: "Little helper", description: "Helps" })
+    }),
+  )
+
   const cases = [
     ["build", "read", "src/a.ts", "allow"],
     ["build", "read", ".env", "ask"],

@@ -50,7 +50,7 @@ export type Info = typeof Info.Type
 export { GeneratedAgent } from "./generateAgent.ts"
 
 export interface Interface {
-  /** Finds hidden ones too. */
+  /** Finds hidden ones too, and those with a name of their own also by their key in the configuration. */
   readonly get: (name: string) => Effect.Effect<Info | undefined>
   /** The default agent first, then by name. */
   readonly list: () => Effect.Effect<ReadonlyArray<Info>>
@@ -134,7 +134,9 @@ export const layer = Layer.effect(
     }, Effect.orDie)
 
     return Service.of({
-      get: Effect.fn("Agent.get")((name) => InstanceState.use(state, (table) => table.get(name))),
+      get: Effect.fn("Agent.get")((name) =>
+        InstanceState.use(state, (table) => table.values().find((agent) => agent.name === name) ?? table.get(name)),
+      ),
       list,
       defaultInfo,
       defaultAgent: Effect.fn("Agent.defaultAgent")(() => Effect.map(defaultInfo(), ({ name }) => name)),
