@@ -143,6 +143,25 @@ layer(storeIn())("sessions", (it) => {
         assert.lengthOf(yield* use.messages({ sessionID: source.id }), 4)
       }),
     )
+
+    it.effect("leaves behind what was taken back", () =>
+      Effect.gen(function* () {
+        const { id: sessionID } = yield* create()
+        const [asked, later] = [question(sessionID, { time: { created: 1 } }), question(sessionID)]
+        const reply = answer(asked, { time: { created: 2 } })
+        const parts = [text(reply, "stays"), text(reply, "goes")] as const
+        for (const message of [asked, reply, later]) yield* use.updateMessage(message)
+        for (const part of parts) yield* use.updatePart(part)
+        const copied = Effect.gen(function* () {
+          const { id } = yield* inInstance(use.fork({ sessionID }))
+          return (yield* use.messages({ sessionID: id })).map((message) => message.parts.length)
+        })
+        yield* use.setRevert({ sessionID, revert: { messageID: reply.id, partID: parts[1].id } })
+        assert.deepStrictEqual(yield* copied, [0, 1])
+        yield* use.setRevert({ sessionID, revert: { messageID: reply.id } })
+        assert.deepStrictEqual(yield* copied, [0])
+      }),
+    )
   })
 
   describe("removing", () => {

@@ -19,7 +19,7 @@ import { serviceUse } from "../foundation/service/serviceUse.ts"
 import type { FileDiff } from "../git/FileDiff.ts"
 import * as BackgroundJob from "./BackgroundJob.ts"
 import { cancelBackgroundJobs } from "./cancelBackgroundJobs.ts"
-import { forkedMessages } from "./forkedMessages.ts"
+import { forkedMessages, withoutReverted } from "./forkedMessages.ts"
 import * as MessageHistory from "./message/MessageHistory.ts"
 import { newSession } from "./newSession.ts"
 import { NotFoundError } from "./NotFoundError.ts"
@@ -195,13 +195,14 @@ export const layer = Layer.effect(
       listGlobal: Effect.fn("Session.listGlobal")((input = {}) => listGlobal(db, input)),
       create: Effect.fn("Session.create")((input = {}) => createNext(input)),
       fork: Effect.fn("Session.fork")(function* ({ sessionID, messageID }) {
-        const { title, metadata, workspaceID } = yield* get(sessionID)
+        const { title, metadata, workspaceID, revert } = yield* get(sessionID)
         const copy = yield* createNext({
           title: forkedTitle(title),
           metadata: structuredClone(metadata),
           workspaceID,
         })
-        for (const { info, parts } of forkedMessages(yield* messages({ sessionID }), copy.id, messageID)) {
+        const current = withoutReverted(yield* messages({ sessionID }), revert)
+        for (const { info, parts } of forkedMessages(current, copy.id, messageID)) {
           yield* updateMessage(info)
           for (const part of parts) yield* updatePart(part)
         }

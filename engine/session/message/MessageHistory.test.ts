@@ -93,28 +93,25 @@ layer(storeIn())("the history of a session", (it) => {
 
   describe("after a compaction", () => {
     /** Two turns, a compaction that may keep the second of them, and its summary. */
-    const compacted = Effect.fnUntraced(function* (keepsTurn: boolean, summary: Parameters<typeof answer>[1]) {
+    const compacted = Effect.fnUntraced(function* (
+      keepsTurn: boolean,
+      summary: Parameters<typeof answer>[1],
+      isDeleted = false,
+    ) {
       const sessionID = yield* newSession
       const { updateMessage, updatePart } = Session.use
-      const [first, second] = [1, 3].map((created) => question(sessionID, { time: { created } })) as [
-        ReturnType<typeof question>,
-        ReturnType<typeof question>,
-      ]
+      const first = question(sessionID, { time: { created: 1 } })
+      const firstAnswer = answer(first, { time: { created: 2 } })
+      const second = question(sessionID, { time: { created: 3 } })
+      const secondAnswer = answer(second, { time: { created: 4 } })
       const request = question(sessionID, { time: { created: 5 } })
       const reply = answer(request, { time: { created: 6 }, summary: true, finish: "stop", ...summary })
       const next = question(sessionID, { time: { created: 7 } })
-      const messages = [
-        first,
-        answer(first, { time: { created: 2 } }),
-        second,
-        answer(second, { time: { created: 4 } }),
-        request,
-        reply,
-        next,
-      ]
+      const messages = [first, firstAnswer, second, secondAnswer, request, reply, next]
       yield* Effect.forEach(messages, updateMessage)
       const tail = keepsTurn ? { tail_start_id: second.id } : {}
       yield* updatePart(partOf<CompactionPart>(request, { type: "compaction", auto: true, ...tail }))
+      if (isDeleted) yield* Session.use.removeMessage({ sessionID, messageID: second.id })
       const seen = idsOf(yield* filterCompactedEffect(sessionID))
       return seen.map((id) => messages.findIndex((message) => message.id === id) + 1)
     })
@@ -123,6 +120,7 @@ layer(storeIn())("the history of a session", (it) => {
       Effect.gen(function* () {
         assert.deepStrictEqual(yield* compacted(false, {}), [5, 6, 7])
         assert.deepStrictEqual(yield* compacted(true, {}), [5, 6, 3, 4, 7])
+        assert.deepStrictEqual(yield* compacted(true, {}, true), [5, 6, 4, 7])
         assert.deepStrictEqual(yield* compacted(false, { finish: undefined }), [1, 2, 3, 4, 5, 6, 7])
       }),
     )

@@ -30,18 +30,25 @@ const reachesBeginning = () => {
   }
 }
 
+/** Where the kept messages begin. When the first of them was deleted, the next one takes its place. */
+const firstKeptIn = (messages: ReadonlyArray<WithParts>, firstKept: string | undefined, request: number) => {
+  const index = messages.findIndex(({ info }) => info.id === firstKept)
+  if (index !== -1 || firstKept === undefined) return index
+  return messages.findIndex(({ info }, place) => place === request || info.id > firstKept)
+}
+
 /** Puts the kept messages behind the summary, though they are older. */
 const keptAfterSummary = (messages: ReadonlyArray<WithParts>): ReadonlyArray<WithParts> => {
   const request = messages.findLastIndex((message) => compactionOf(message)?.tail_start_id !== undefined)
   const compaction = messages[request]
   if (!compaction) return messages
   const firstKept = compactionOf(compaction)?.tail_start_id
-  const kept = messages.findIndex(({ info }) => info.id === firstKept)
+  const kept = firstKeptIn(messages, firstKept, request)
   const summary = messages.findIndex(
     ({ info }, index) =>
       index > request && info.role === "assistant" && info.summary === true && info.parentID === compaction.info.id,
   )
-  if (kept === -1 || kept >= request || summary === -1) return messages
+  if (kept === -1 || kept > request || summary === -1) return messages
   return [...messages.slice(request, summary + 1), ...messages.slice(kept, request), ...messages.slice(summary + 1)]
 }
 
