@@ -2,6 +2,7 @@
 import type { ToolSet } from "ai"
 import { Cause, Context, Effect, Layer, type Scope } from "effect"
 import type * as Agent from "../agent/Agent.ts"
+import * as Database from "../foundation/database/Database.ts"
 import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
 import * as MessageError from "../foundation/MessageError.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
@@ -23,6 +24,7 @@ import {
   createStructuredOutputTool,
   STRUCTURED_OUTPUT_SYSTEM_PROMPT,
   STRUCTURED_OUTPUT_TOOL,
+  wrongAnswers,
 } from "./structuredOutput.ts"
 import * as SessionTools from "./tools/SessionTools.ts"
 
@@ -52,6 +54,7 @@ export class Service extends Context.Service<Service, Interface>()("@tessaret/Mo
 export const layer = Layer.effect(
   Service,
   Effect.gen(function* () {
+    const database = yield* Database.Service
     const sessions = yield* Session.Service
     const plugins = yield* Plugin.Service
     const processors = yield* SessionProcessor.Service
@@ -100,17 +103,29 @@ export const layer = Layer.effect(
       return isLast ? [...messages, { role: "assistant" as const, content: MAX_STEPS_PROMPT }] : messages
     })
 
+    /** How often the model has answered this message in a wrong form. */
+    const failedAttempts = Effect.fnUntraced(function* ({ history, user }: Input, { id }: Assistant) {
+      const earlier = history.filter(({ info }) => info.role === "assistant" && info.parentID === user.id)
+      const now = yield* Effect.provideService(MessageV2.parts(id), Database.Service, database)
+      return wrongAnswers([...earlier.flatMap(({ parts }) => parts), ...now])
+    })
+
     /** An answer that ended well can still not be what was asked for. */
-    const shortcoming = ({ finish, error }: Assistant, { format }: User) => {
-      if (!finish || finish === "tool-calls" || finish === "unknown" || error) return undefined
+    const shortcoming = Effect.fnUntraced(function* (input: Input, message: Assistant) {
+      const { finish, error } = message
+      const { format } = input.user
+      if (!finish || finish === "unknown" || error) return undefined
+      const retries = format?.type === "json_schema" ? yield* failedAttempts(input, message) : 0
+      const goesOn = format?.type !== "json_schema" || retries <= format.retryCount
+      if (finish === "tool-calls" && goesOn) return undefined
       if (finish === "content-filter") {
-        const message = "The response was blocked by the provider's content filter"
-        return new MessageError.ContentFilterError({ message }).toObject()
+        const reason = "The response was blocked by the provider's content filter"
+        return new MessageError.ContentFilterError({ message: reason }).toObject()
       }
       if (format?.type !== "json_schema") return undefined
-      const message = "Model did not produce structured output"
-      return new MessageError.StructuredOutputError({ message, retries: 0 }).toObject()
-    }
+      const reason = "Model did not produce structured output"
+      return new MessageError.StructuredOutputError({ message: reason, retries }).toObject()
+    })
 
     const ask = Effect.fnUntraced(function* (input: Input, processor: SessionProcessor.Handle) {
       const { session, user, agent, model, step } = input
@@ -140,7 +155,7 @@ export const layer = Layer.effect(
         yield* sessions.updateMessage({ ...message, structured: structured[0], finish: message.finish ?? "stop" })
         return "break"
       }
-      const error = shortcoming(message, user)
+      const error = yield* shortcoming(input, message)
       if (error) {
         yield* sessions.updateMessage({ ...message, error })
         if (error.name === "ContentFilterError") yield* events.publish(SessionError, { sessionID, error })
@@ -189,6 +204,7 @@ export const node = LayerNode.make({
   service: Service,
   layer,
   deps: [
+    Database.node,
     Session.node,
     Plugin.node,
     SessionProcessor.node,

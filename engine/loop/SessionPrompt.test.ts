@@ -258,6 +258,43 @@ layer(loopServices([weather, careful, slow, count]), { excludeTestServices: true
     }),
   )
 
+  it.effect("hears what is wrong with an answer in another form, as often as it wants to", () =>
+    Effect.gen(function* () {
+      const schema = { type: "object", properties: { city: { type: "string" } }, required: ["city"] }
+      const format = { type: "json_schema", schema, retryCount: 1 } as const
+      const { ask, model } = yield* openAgent([
+        [asks("Never"), call("StructuredOutput", { town: "Rome" })],
+        [({ results }) => results.length === 0, call("StructuredOutput", { city: 5 })],
+        [({ prompt }) => prompt === "Which city?", call("StructuredOutput", { city: "Rome" })],
+        [() => true, call("StructuredOutput", {})],
+      ])
+      const given = yield* ask("Which city?", { format })
+      assert.deepStrictEqual((given.info as Assistant).structured, { city: "Rome" })
+      assert.include(model.requests[1]?.results[0]?.output, `at ["city"]`)
+      const failed = errorOf(yield* ask("Never", { format }))
+      assert.deepInclude(failed, { name: "StructuredOutputError" })
+      assert.lengthOf(model.requests, 4)
+    }),
+  )
+
+  it.effect("is answered after a document that the provider refuses, which is only named from then on", () =>
+    Effect.gen(function* () {
+      const { ask, model } = yield* openAgent(
+        ({ body }) => (JSON.stringify(body).includes("JVBERi0x") ? refuse(400) : "Fine"),
+        { model: { attachment: true, modalities: { input: ["text", "pdf"], output: ["text"] } } },
+      )
+      const url = "data:application/pdf;base64,JVBERi0x"
+      const parts = [
+        { type: "text", text: "Read this" },
+        { type: "file", mime: "application/pdf", filename: "a.pdf", url },
+      ] as const
+      assert.strictEqual(errorOf(yield* ask("", { parts }))?.name, "APIError")
+      assert.strictEqual(textOf(yield* ask("And now?")), "Fine")
+      assert.strictEqual(textOf(yield* ask("And then?")), "Fine")
+      assert.include(JSON.stringify(model.requests.at(-1)?.body), "[Attached application/pdf: a.pdf]")
+    }),
+  )
+
   it.effect("that fails for good says so once, before the session is idle", () =>
     Effect.gen(function* () {
       const { ask, heard } = yield* openAgent([

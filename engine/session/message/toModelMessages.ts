@@ -99,6 +99,26 @@ const assistantPart = (part: Part, answer: Answer): Converted => {
   }
 }
 
+/** The provider won't take the same request again. A wrong key or a busy server says nothing of what was sent. */
+const isRefusal = ({ error }: Assistant) =>
+  MessageError.APIError.isInstance(error) && [400, 413, 415, 422].includes(error.data.statusCode ?? 0)
+
+/**
+ * The messages whose files may be what the provider refused, since it has never answered a request that held them. They would
+ * make each later request fail too.
+ */
+const suspects = (messages: ReadonlyArray<WithParts>): ReadonlySet<WithParts> => {
+  const found = new Set<WithParts>()
+  let wasRefused = false
+  for (const message of messages.toReversed()) {
+    if (wasRefused) found.add(message)
+    const { info } = message
+    if (info.role === "assistant" && isRefusal(info)) wasRefused = true
+    else if (info.role === "assistant" && info.finish !== undefined && !info.error) wasRefused = false
+  }
+  return found
+}
+
 /** A failed answer isn't repeated to a model, except for what an interrupted one had achieved. */
 const isRepeated = ({ error }: Assistant, parts: ReadonlyArray<Part>) =>
   !error ||
@@ -146,7 +166,10 @@ export const toModelMessages = (
   model: Model,
   options: Options = {},
 ): Promise<Array<ModelMessage>> => {
-  const chat = messages.flatMap((message) => chatOf(message, model, options))
+  const refused = suspects(messages)
+  const chat = messages.flatMap((message) =>
+    chatOf(message, model, refused.has(message) ? { ...options, stripMedia: true } : options),
+  )
   return convertToModelMessages(
     chat.filter(({ parts }) => parts.some(({ type }) => type !== "step-start")),
     { tools: toolsIn(messages) },
