@@ -91,6 +91,21 @@ layer(engineServices([Instruction.node, Global.node, FSUtil.node]), { excludeTes
       }),
     )
 
+    it.effect("are left out when their address doesn't answer, and it isn't asked again at once", () =>
+      Effect.gen(function* () {
+        const server = yield* page
+        let requests = 0
+        server.on("request", () => requests++)
+        const { port } = server.address() as AddressInfo
+        const instructions = [`http://127.0.0.1:${port}/missing`]
+        const { inside } = yield* openFolder({ "tessaret.json": JSON.stringify({ instructions }) })
+        yield* inside(Instruction.use.system())
+        const before = requests
+        yield* inside(Instruction.use.system())
+        assert.deepStrictEqual([before > 0, requests], [true, before])
+      }),
+    )
+
     it.effect("reach one of several reads at once", () =>
       Effect.gen(function* () {
         const { inside, path } = yield* openFolder({ "src/AGENTS.md": "Of src" })

@@ -48,6 +48,9 @@ export class Service extends Context.Service<Service, Interface>()("@tessaret/In
 
 const textOf = (source: string, content: string) => `Instructions from: ${source}\n${content}`
 
+/** In milliseconds. */
+const patience = 5 * 60_000
+
 const isAddress = (entry: string) => /^https?:\/\//.test(entry)
 
 /** The files that earlier reads brought along and that the model still sees. */
@@ -120,12 +123,20 @@ export const layer = Layer.effect(
 
     const read = (path: string) => Effect.orElseSucceed(fs.readFileString(path), () => "")
 
+    /** Until when nobody asks for an address again that didn't answer: each step of a turn would wait for it. */
+    const unreachable = new Map<string, number>()
+
     const fetched = (address: string) =>
-      http.get(address).pipe(
-        Effect.flatMap((response) => response.text),
-        Effect.timeout("5 seconds"),
-        Effect.orElseSucceed(() => ""),
-      )
+      Effect.suspend(() => {
+        if (Date.now() < (unreachable.get(address) ?? 0)) return Effect.succeed("")
+        return http.get(address).pipe(
+          Effect.flatMap((response) => response.text),
+          Effect.timeout("5 seconds"),
+          Effect.tap(Effect.sync(() => unreachable.delete(address))),
+          Effect.tapError(() => Effect.sync(() => unreachable.set(address, Date.now() + patience))),
+          Effect.orElseSucceed(() => ""),
+        )
+      })
 
     const find: Interface["find"] = Effect.fn("Instruction.find")((directory) =>
       firstExisting(names.map((name) => absolute(directory, name))),
