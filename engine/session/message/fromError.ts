@@ -6,10 +6,12 @@ import {
   NoOutputGeneratedError,
   StreamProviderError,
 } from "ai"
+import { Predicate } from "effect"
 import { isSqlError } from "effect/sql/SqlError"
 import { causes } from "../../foundation/error/causes.ts"
 import { errorMessage } from "../../foundation/error/errorFormat.ts"
 import { NamedError } from "../../foundation/error/NamedError.ts"
+import { withoutSecretFields, withoutSecrets } from "../../foundation/log/secrets.ts"
 import * as MessageError from "../../foundation/MessageError.ts"
 import * as ProviderError from "../../provider/ProviderError.ts"
 import { InitError } from "../../provider/registryErrors.ts"
@@ -79,7 +81,17 @@ const fromValue = (value: unknown): MessageError.Info => {
   }
 }
 
-export const fromError = (error: unknown, { providerID, aborted = false }: Circumstances): MessageError.Info => {
+/** Providers repeat the key that they refuse, and sessions are stored, shown and shared. */
+const anonymous = <A>(value: A, name = ""): A => {
+  if (typeof value === "string") return withoutSecretFields(name, withoutSecrets(value)) as A
+  if (!Predicate.isObject(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, anonymous(inner, key)])) as A
+}
+
+export const fromError = (error: unknown, circumstances: Circumstances): MessageError.Info =>
+  anonymous(infoOf(error, circumstances))
+
+const infoOf = (error: unknown, { providerID, aborted = false }: Circumstances): MessageError.Info => {
   if (error instanceof DOMException && error.name === "AbortError")
     return new MessageError.AbortedError({ message: error.message }).toObject()
   if (MessageError.OutputLengthError.isInstance(error)) return error
