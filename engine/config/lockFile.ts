@@ -9,5 +9,5 @@ export const lockFile =
     Effect.gen(function* () {
       const locks = yield* EffectFlock.Service
       const file = yield* FSUtil.use.resolve(path)
-      return yield* locks.withLock(change, `config:${file}`)
+      return yield* locks.brief.withLock(change, `config:${file}`)
     })

@@ -134,7 +134,7 @@ export const layer = Layer.effect(
       stored.pipe(
         Effect.flatMap((credentials) => replaceFile(file, JSON.stringify(edit(credentials), null, 2), ownerOnly)),
         Effect.provideService(FSUtil.Service, fs),
-        locks.withLock(`auth:${file}`),
+        locks.brief.withLock(`auth:${file}`),
         oneAtATime,
         Effect.mapError((cause) => new AuthError({ message: "Failed to write auth data", cause })),
       )

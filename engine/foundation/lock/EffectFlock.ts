@@ -51,11 +51,19 @@ type WithLock = {
   ): Effect.Effect<A, E | Failure, Exclude<R, Scope.Scope>>
 }
 
-export interface Interface {
+interface Locks {
   /** Holds the lock until the caller's scope closes. `dir` is another directory for the locks. */
   readonly acquire: (key: string, dir?: string) => Effect.Effect<void, Failure, Scope.Scope>
   /** Holds it while `body` runs, however that ends. */
   readonly withLock: WithLock
+}
+
+export interface Interface extends Locks {
+  /**
+   * For work of moments, such as writing a file. The next one waits for seconds, not for a minute, when a holder has died.
+   * All holders of such a lock have to take it this way.
+   */
+  readonly brief: Locks
 }
 
 export class Service extends Context.Service<Service, Interface>()("EffectFlock") {}
@@ -91,6 +99,9 @@ const keepAlive = (held: LockDirectory.Held, staleMs: number) =>
     Effect.repeat(Schedule.spaced(LockDirectory.heartbeatPeriod(staleMs))),
   )
 
+/** In milliseconds. */
+const BRIEF = 5000
+
 /** The service with other timings, such as a test's. */
 export const layerOf = (timings: LockDirectory.Timings) =>
   Layer.effect(
@@ -105,26 +116,31 @@ export const layerOf = (timings: LockDirectory.Timings) =>
           ? Effect.void
           : files.ensureDir(root).pipe(Effect.orDie, Effect.tap(Effect.sync(() => roots.add(root))))
 
-      const acquire = Effect.fn("EffectFlock.acquire")(function* (key: string, dir?: string) {
-        const root = dir ?? LockDirectory.rootIn(state)
-        yield* ensureRoot(root)
-        const held = yield* Effect.acquireRelease(
-          attempt(key, LockDirectory.directoryFor(root, key), timings.staleMs),
-          release,
-        ).pipe(
-          Effect.retry({ schedule: untilTimeout(timings), while: (error) => error._tag === "NotAcquired" }),
-          Effect.catchTag("NotAcquired", () => Effect.fail(new LockTimeoutError({ key }))),
+      const locksWith = (timings: LockDirectory.Timings): Locks => {
+        const acquire = Effect.fn("EffectFlock.acquire")(function* (key: string, dir?: string) {
+          const root = dir ?? LockDirectory.rootIn(state)
+          yield* ensureRoot(root)
+          const held = yield* Effect.acquireRelease(
+            attempt(key, LockDirectory.directoryFor(root, key), timings.staleMs),
+            release,
+          ).pipe(
+            Effect.retry({ schedule: untilTimeout(timings), while: (error) => error._tag === "NotAcquired" }),
+            Effect.catchTag("NotAcquired", () => Effect.fail(new LockTimeoutError({ key }))),
+          )
+          yield* Effect.forkScoped(keepAlive(held, timings.staleMs))
+        })
+
+        const withLock: WithLock = dual(
+          ([body]) => Effect.isEffect(body),
+          <A, E, R>(body: Effect.Effect<A, E, R>, key: string, dir?: string) =>
+            Effect.scoped(Effect.andThen(acquire(key, dir), body)),
         )
-        yield* Effect.forkScoped(keepAlive(held, timings.staleMs))
-      })
 
-      const withLock: WithLock = dual(
-        ([body]) => Effect.isEffect(body),
-        <A, E, R>(body: Effect.Effect<A, E, R>, key: string, dir?: string) =>
-          Effect.scoped(Effect.andThen(acquire(key, dir), body)),
-      )
+        return { acquire, withLock }
+      }
 
-      return Service.of({ acquire, withLock })
+      const brief = locksWith({ ...timings, staleMs: Math.min(timings.staleMs, BRIEF) })
+      return Service.of({ ...locksWith(timings), brief })
     }),
   )
 

@@ -96,6 +96,15 @@ describe("locks between processes", () => {
   })
 })
 
+it("a brief lock whose holder was killed is free again within seconds", async () => {
+  const directory = LockDirectory.directoryFor(root, "brief")
+  await LockDirectory.tryAcquire(directory, 60_000)
+  const begun = performance.now()
+  const take = EffectFlock.Service.use((lock) => lock.brief.withLock(Effect.void, "brief", root))
+  await Effect.runPromise(Effect.provide(take, locks()))
+  assert.isBelow(performance.now() - begun, 15_000)
+})
+
 /** Another attempt, when the holder has had the time for a heartbeat. */
 const tryLater = async (directory: string) => {
   const later = performance.now() + 31_000
