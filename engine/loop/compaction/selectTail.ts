@@ -20,9 +20,9 @@ export interface Selection {
   readonly tail_start_id?: MessageID | undefined
 }
 
-/** As a request would carry them. */
-const sizeOf = Effect.fn("SessionCompaction.estimate")((messages: Messages, model: Model) =>
-  Effect.map(MessageV2.toModelMessagesEffect(messages, model), (converted) => estimate(JSON.stringify(converted))),
+/** As a request would carry it. */
+const sizeOf = Effect.fn("SessionCompaction.estimate")((message: WithParts, model: Model) =>
+  Effect.map(MessageV2.toModelMessagesEffect([message], model), (converted) => estimate(JSON.stringify(converted))),
 )
 
 const tailBudget = (cfg: MergedConfig, model: Model): number => {
@@ -44,12 +44,16 @@ const turns = (messages: Messages): ReadonlyArray<Turn> => {
   return starts.map((start, index) => ({ start, end: starts[index + 1] ?? messages.length }))
 }
 
-/** The longest end of a turn that fits, without what the user said. */
-const splitTurn = Effect.fnUntraced(function* (messages: Messages, { start, end }: Turn, room: number, model: Model) {
-  if (room <= 0) return undefined
-  for (let first = start + 1; first < end; first++)
-    if ((yield* sizeOf(messages.slice(first, end), model)) <= room) return first
-  return undefined
+/** The longest end of a turn that fits. Nothing beyond it is measured: a turn can have a thousand steps. */
+const endWithin = Effect.fnUntraced(function* (messages: Messages, { start, end }: Turn, room: number, model: Model) {
+  let [first, size] = [end, 0]
+  while (first > start) {
+    const next = yield* sizeOf(messages[first - 1]!, model)
+    if (size + next > room) break
+    size += next
+    first--
+  }
+  return { first, size }
 })
 
 const tailStart = Effect.fnUntraced(function* (messages: Messages, cfg: MergedConfig, model: Model) {
@@ -57,18 +61,18 @@ const tailStart = Effect.fnUntraced(function* (messages: Messages, cfg: MergedCo
   const candidates = limit > 0 ? turns(messages).slice(-limit).toReversed() : []
   const budget = tailBudget(cfg, model)
   let total = 0
-  let first: number | undefined
+  let whole: number | undefined
   for (const turn of candidates) {
-    const size = yield* sizeOf(messages.slice(turn.start, turn.end), model)
-    if (total + size > budget) {
-      const split = yield* splitTurn(messages, turn, budget - total, model)
-      if (split === undefined && first === undefined) yield* Effect.logInfo("tail fallback", { budget, size, total })
-      return split ?? first
+    const { first, size } = yield* endWithin(messages, turn, budget - total, model)
+    if (first > turn.start) {
+      if (first < turn.end) return first
+      if (whole === undefined) yield* Effect.logInfo("tail fallback", { budget, total })
+      return whole
     }
     total += size
-    first = turn.start
+    whole = turn.start
   }
-  return first
+  return whole
 })
 
 export const selectTail = Effect.fn("SessionCompaction.select")(function* (
