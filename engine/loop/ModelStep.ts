@@ -1,6 +1,6 @@
 /** One step of the loop: the model is asked once, its tools run, and the answer is stored. */
 import type { ToolSet } from "ai"
-import { Cause, Context, Effect, Layer, type Scope } from "effect"
+import { Cause, Context, Effect, Layer } from "effect"
 import type * as Agent from "../agent/Agent.ts"
 import * as Database from "../foundation/database/Database.ts"
 import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
@@ -19,7 +19,6 @@ import * as Instruction from "../agent/Instruction.ts"
 import * as SystemPrompt from "./context/SystemPrompt.ts"
 import { MAX_STEPS_PROMPT } from "./maxSteps.ts"
 import * as SessionProcessor from "./processor/SessionProcessor.ts"
-import * as SessionSummary from "./SessionSummary.ts"
 import {
   createStructuredOutputTool,
   STRUCTURED_OUTPUT_SYSTEM_PROMPT,
@@ -61,10 +60,8 @@ export const layer = Layer.effect(
     const tools = yield* SessionTools.Service
     const systemPrompt = yield* SystemPrompt.Service
     const instructions = yield* Instruction.Service
-    const summaries = yield* SessionSummary.Service
     const compactions = yield* SessionCompaction.Service
     const events = yield* EventV2Bridge.Service
-    const scope: Scope.Scope = yield* Effect.scope
 
     const systemTexts = Effect.fnUntraced(function* ({ agent, model, session, user }: Input) {
       const skills = yield* systemPrompt.skills(agent)
@@ -134,9 +131,6 @@ export const layer = Layer.effect(
       const offered = yield* offeredTools(input, processor, (answer) => {
         structured = [answer]
       })
-      if (step === 1) {
-        yield* summaries.summarize({ sessionID, messageID: user.id }).pipe(Effect.ignoreCause, Effect.forkIn(scope))
-      }
       const isForced = user.format?.type === "json_schema" || (step === 1 && input.toolChoice === "required")
       const outcome = yield* processor.process({
         user,
@@ -211,7 +205,6 @@ export const node = LayerNode.make({
     SessionTools.node,
     SystemPrompt.node,
     Instruction.node,
-    SessionSummary.node,
     SessionCompaction.node,
     EventV2Bridge.node,
   ],

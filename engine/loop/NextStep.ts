@@ -1,6 +1,7 @@
 /** Reads a conversation and says what the loop does next: answer, do what was asked for besides, make room, or end. */
 import { Context, Effect, Layer } from "effect"
 import * as Database from "../foundation/database/Database.ts"
+import type { MessageID } from "../foundation/identifier/MessageID.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import type { Model } from "../provider/ProviderV1.ts"
 import * as MessageV2 from "../session/MessageV2.ts"
@@ -27,6 +28,8 @@ export interface Run {
   readonly promptOps: PromptOperations
   /** How many steps it has made. */
   step: number
+  /** The messages that it has answered so far. */
+  readonly answered: Set<MessageID>
   /** How many summaries in a row didn't make the room that was missing. */
   vainSummaries: number
 }
@@ -94,6 +97,7 @@ export const layer = Layer.effect(
       const { session, toolChoice, promptOps } = run
       const agent = yield* choices.agent(session.id, user.agent)
       const { variant } = user.model
+      run.answered.add(user.id)
       const input: ModelStep.Input = {
         session: withTurnRules(session, user),
         user,

@@ -26,6 +26,7 @@ import * as NextStep from "./NextStep.ts"
 import { type CommandInput, LoopInput, type PromptInput, type ShellInput } from "./PromptInput.ts"
 import * as PromptParts from "./PromptParts.ts"
 import * as SessionRevert from "./SessionRevert.ts"
+import * as SessionSummary from "./SessionSummary.ts"
 import * as Subtasks from "./Subtasks.ts"
 import * as UserMessages from "./UserMessages.ts"
 import * as UserShell from "./UserShell.ts"
@@ -64,6 +65,7 @@ export const layer = Layer.effect(
     const reverts = yield* SessionRevert.Service
     const compactions = yield* SessionCompaction.Service
     const subtasks = yield* Subtasks.Service
+    const summaries = yield* SessionSummary.Service
     const userShell = yield* UserShell.Service
     const commands = yield* NamedCommands.Service
     const scope: Scope.Scope = yield* Effect.scope
@@ -75,17 +77,31 @@ export const layer = Layer.effect(
       return found ?? (yield* Effect.die(new Error("Impossible")))
     }, Effect.orDie)
 
+    /** Once for the whole turn, for whoever wants to see them. Large files make it slow. */
+    const noteChanges = ({ session, answered }: NextStep.Run) =>
+      Effect.forEach(answered, (messageID) => summaries.summarize({ sessionID: session.id, messageID }), {
+        discard: true,
+      }).pipe(Effect.ignoreCause, Effect.forkIn(scope), Effect.asVoid)
+
     const run = Effect.fn("SessionPrompt.run")(function* ({ sessionID, toolChoice }: LoopInput) {
       const session = yield* Effect.orDie(sessions.get(sessionID))
       const history = MessageV2.filterCompactedEffect(sessionID)
       yield* closeLeftovers(sessions, yield* Effect.provideService(history, Database.Service, database))
-      const current: NextStep.Run = { session, toolChoice, promptOps: operations, step: 0, vainSummaries: 0 }
-      for (let goesOn = true; goesOn;) {
+      const current: NextStep.Run = {
+        session,
+        toolChoice,
+        promptOps: operations,
+        step: 0,
+        answered: new Set(),
+        vainSummaries: 0,
+      }
+      const step = Effect.gen(function* () {
         yield* statuses.set(sessionID, { type: "busy" })
         yield* Effect.logInfo("loop", { "session.id": sessionID, step: current.step })
         const work = yield* inTurn(sessionID)(steps.decide(current))
-        goesOn = yield* work()
-      }
+        return yield* work()
+      })
+      yield* Effect.ensuring(Effect.repeat(step, { while: (goesOn) => goesOn }), noteChanges(current))
       yield* compactions.prune({ sessionID }).pipe(Effect.ignoreCause, Effect.forkIn(scope))
       return yield* lastAssistant(sessionID)
     })
@@ -192,6 +208,7 @@ export const node = LayerNode.make({
     UserMessages.node,
     PromptParts.node,
     SessionRevert.node,
+    SessionSummary.node,
     SessionCompaction.node,
     Subtasks.node,
     UserShell.node,

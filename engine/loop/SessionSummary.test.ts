@@ -1,11 +1,11 @@
 import { assert, layer } from "@effect/vitest"
-import { Effect } from "effect"
+import { Effect, Fiber } from "effect"
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import type { User } from "../session/record/Message.ts"
 import * as Session from "../session/Session.ts"
-import { asks, call, returned } from "../testing/answers.ts"
+import { asks, call, returned, type Script, silence } from "../testing/answers.ts"
 import * as SessionSummary from "./SessionSummary.ts"
 import { loopServices, openAgent, saying, type Settings, toolOf } from "./testing/agentMachine.ts"
 
@@ -19,6 +19,13 @@ const draw = toolOf("draw", () =>
   Effect.map(InstanceState.directory, (directory) => {
     writeFileSync(join(directory, name), "one\ntwo\n")
     return saying("drawn")
+  }),
+)
+
+const paint = toolOf("paint", () =>
+  Effect.map(InstanceState.directory, (directory) => {
+    writeFileSync(join(directory, "page"), "a line\n".repeat(20_000))
+    return saying("painted")
   }),
 )
 
@@ -37,7 +44,7 @@ const openTurn = Effect.fnUntraced(function* (settings: Settings) {
   return { ...agent, answer, place, summarize: folder.inside(SessionSummary.use.summarize(place)) }
 })
 
-layer(loopServices([draw]), { excludeTestServices: true })("what a turn changed", (it) => {
+layer(loopServices([draw, paint]), { excludeTestServices: true })("what a turn changed", (it) => {
   it.effect(
     "stands on the message that opened it",
     () =>
@@ -51,6 +58,29 @@ layer(loopServices([draw]), { excludeTestServices: true })("what a turn changed"
         assert.deepStrictEqual(((yield* messages)[0]!.info as User).summary?.diffs, [found!])
         assert.deepStrictEqual(yield* folder.inside(diff({ ...place, messageID: answer.info.id })), [])
         assert.deepStrictEqual(yield* folder.inside(diff({ sessionID: place.sessionID })), [])
+      }),
+    timeout,
+  )
+
+  it.effect(
+    "is noted once, also of a turn that was stopped, and without the text of large files",
+    () =>
+      Effect.gen(function* () {
+        const script: Script = ({ results }) =>
+          results.length < 3 ? call("paint", { page: results.length }) : silence()
+        const { ask, cancel, heard, model } = yield* openAgent(script, { isRepository: true })
+        const turn = yield* Effect.forkChild(ask("Paint"))
+        yield* Effect.promise(() => model.received(({ results }) => results.length === 3))
+        yield* cancel
+        yield* Fiber.join(turn)
+        const noted = () =>
+          heard("message.updated").flatMap(({ data }) =>
+            data["info"].summary?.diffs ? [data["info"].summary.diffs] : [],
+          )
+        while (noted().length === 0) yield* Effect.sleep(20)
+        assert.deepStrictEqual(noted(), [
+          [{ file: "page", patch: "", additions: 20_000, deletions: 0, status: "added" }],
+        ])
       }),
     timeout,
   )

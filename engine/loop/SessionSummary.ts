@@ -18,7 +18,7 @@ export const DiffInput = Schema.Struct({ sessionID: SessionID, messageID: option
 export type DiffInput = typeof DiffInput.Type
 
 export interface Interface {
-  /** Notes on a user's message what the answers to it changed so far. */
+  /** Notes on a user's message what the answers to it changed. To be called when the turn has ended. */
   readonly summarize: (input: { readonly sessionID: SessionID; readonly messageID: MessageID }) => Effect.Effect<void>
   /** What was noted on a user's message. */
   readonly diff: (input: DiffInput) => Effect.Effect<ReadonlyArray<FileDiff>>
@@ -29,6 +29,11 @@ export interface Interface {
 }
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/SessionSummary") {}
+
+/** In characters. The difference of a larger one is left out, as that of a binary file; its lines still count. */
+const LARGEST_PATCH = 100_000
+
+const withinLimit = (diff: FileDiff): FileDiff => (diff.patch.length > LARGEST_PATCH ? { ...diff, patch: "" } : diff)
 
 const snapshotsOf = (messages: ReadonlyArray<WithParts>, type: "step-start" | "step-finish") =>
   messages.flatMap(({ parts }) =>
@@ -56,10 +61,23 @@ export const layer = Layer.effect(
       return message?.info.role === "user" ? message.info : undefined
     })
 
-    const computeDiff: Interface["computeDiff"] = Effect.fn("SessionSummary.computeDiff")(({ messages }) => {
+    const changesSince = Effect.fnUntraced(function* (messages: ReadonlyArray<WithParts>, to: string | undefined) {
       const [from] = snapshotsOf(messages, "step-start")
-      const to = snapshotsOf(messages, "step-finish").at(-1)
-      return from !== undefined && to !== undefined ? snapshots.diffFull(from, to) : Effect.succeed([])
+      if (from === undefined || to === undefined) return []
+      return (yield* snapshots.diffFull(from, to)).map(withinLimit)
+    })
+
+    const computeDiff: Interface["computeDiff"] = Effect.fn("SessionSummary.computeDiff")(({ messages }) =>
+      changesSince(messages, snapshotsOf(messages, "step-finish").at(-1)),
+    )
+
+    /** A turn that has just ended. What its last step did counts, too, if it was stopped. */
+    const changesOf = Effect.fnUntraced(function* (turn: ReadonlyArray<WithParts>) {
+      const last = turn
+        .flatMap(({ parts }) => parts)
+        .findLast(({ type }) => type === "step-start" || type === "step-finish")
+      if (last?.type !== "step-start") return yield* computeDiff({ messages: turn })
+      return yield* changesSince(turn, yield* snapshots.track())
     })
 
     /** The message may have changed or gone while the files were compared. */
@@ -82,7 +100,7 @@ export const layer = Layer.effect(
         yield* turns.withLock(messageID)(
           Effect.gen(function* () {
             const messages = yield* Effect.orDie(sessions.messages({ sessionID }))
-            const diffs = yield* computeDiff({ messages: messages.filter(isOfTurn(messageID)) })
+            const diffs = yield* changesOf(messages.filter(isOfTurn(messageID)))
             yield* inTurn(sessionID)(note(sessionID, messageID, diffs))
           }),
         )

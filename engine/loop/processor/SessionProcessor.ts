@@ -5,7 +5,7 @@
  *     const answer = yield* processor.create({ assistantMessage, sessionID, model })
  *     const outcome = yield* answer.process({ messages, tools, … })
  */
-import { Cause, Context, Effect, Layer, type Scope, Stream } from "effect"
+import { Cause, Context, Effect, Layer, Stream } from "effect"
 import * as Agent from "../../agent/Agent.ts"
 import * as Config from "../../config/Config.ts"
 import * as Database from "../../foundation/database/Database.ts"
@@ -31,7 +31,6 @@ import * as LLM from "../call/LLM.ts"
 import * as Images from "../Images.ts"
 import { isOverflow } from "../retry/overflow.ts"
 import * as SessionRetry from "../retry/SessionRetry.ts"
-import * as SessionSummary from "../SessionSummary.ts"
 import { ProviderFailure, ToolInSummary } from "./failures.ts"
 import { isRepeatedCall } from "./isRepeatedCall.ts"
 import { normalizeAttachments } from "./normalizeAttachments.ts"
@@ -114,12 +113,10 @@ export const layer = Layer.effect(
     const agents = yield* Agent.Service
     const llm = yield* LLM.Service
     const permissions = yield* Permission.Service
-    const summaries = yield* SessionSummary.Service
     const statuses = yield* SessionStatus.Service
     const images = yield* Images.Service
     const events = yield* EventV2Bridge.Service
     const database = yield* Database.Service
-    const scope: Scope.Scope = yield* Effect.scope
 
     /** Asks the user when the model makes the same call again and again. */
     const checkForLoop = Effect.fnUntraced(function* (
@@ -173,8 +170,7 @@ export const layer = Layer.effect(
         answer.message = yield* steps.finish(answer.message, event)
         answer.unfinished = []
         yield* steps.storePatch()
-        const { sessionID, parentID: messageID, summary, tokens } = answer.message
-        yield* summaries.summarize({ sessionID, messageID }).pipe(Effect.ignoreCause, Effect.forkIn(scope))
+        const { summary, tokens } = answer.message
         if (summary || !compaction.whenFull) return
         answer.needsCompaction = isOverflow({ cfg: yield* config.get(), tokens, model })
       })
@@ -323,7 +319,6 @@ export const node = LayerNode.make({
     Agent.node,
     LLM.node,
     Permission.node,
-    SessionSummary.node,
     SessionStatus.node,
     Images.node,
     EventV2Bridge.node,
