@@ -3,7 +3,6 @@
  * as long as that: one that was deleted just before the engine ended, or while the service was away, is found again.
  */
 import { Cause, Effect, Schema, Semaphore } from "effect"
-import { HttpClientError } from "effect/http"
 import { errorMessage } from "../foundation/error/errorFormat.ts"
 import { SessionID } from "../foundation/identifier/SessionID.ts"
 import * as Hash from "../foundation/lock/Hash.ts"
@@ -15,10 +14,6 @@ import type { ShareStore } from "./ShareStore.ts"
 const Removal = Schema.Struct({ sessionID: SessionID, host: Host, share: ShareSchema })
 
 const decode = Schema.decodeUnknownEffect(Removal)
-
-/** Somebody else has deleted the share. */
-const isGone = (error: unknown) =>
-  HttpClientError.isHttpClientError(error) && [404, 410].includes(error.response?.status ?? 0)
 
 export const make = Effect.fnUntraced(function* (
   documents: Storage.Interface,
@@ -41,10 +36,8 @@ export const make = Effect.fnUntraced(function* (
     const { sessionID, host, share } = removal
     if ((yield* store.get(sessionID))?.id === share.id) return
     conceal(share.secret)
-    yield* service.remove(share, host).pipe(
-      Effect.catchIf(isGone, () => Effect.void),
-      Effect.andThen(forget(share)),
-    )
+    yield* service.remove(share, host)
+    yield* forget(share)
   })
 
   return {

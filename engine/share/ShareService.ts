@@ -77,6 +77,8 @@ const send = Effect.fnUntraced(
   Effect.provideService(HttpClient.TracerDisabledWhen, () => true),
 )
 
+const isGone = ({ status }: HttpClientResponse.HttpClientResponse) => status === 404 || status === 410
+
 const services = [Account.Service, Config.Service, HttpClient.HttpClient] as const
 type Needed = Context.Service.Identifier<(typeof services)[number]>
 
@@ -101,9 +103,10 @@ export const make = Effect.gen(function* () {
         Effect.map(({ status }) => status),
         provide,
       ),
+    /** Does nothing when the service doesn't know the share any more: nobody can read it. */
     remove: (share: ShareSchema, host?: Host) =>
       send("DELETE", ({ of }) => of(share), { secret: share.secret }, host).pipe(
-        Effect.flatMap(HttpClientResponse.filterStatusOk),
+        Effect.filterOrElse(isGone, HttpClientResponse.filterStatusOk),
         Effect.asVoid,
         provide,
       ),

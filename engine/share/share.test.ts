@@ -199,6 +199,18 @@ it.effect("a share is deleted where it was created, whatever the settings say by
   }),
 )
 
+it.effect("a session is private again when its service has lost the share", () =>
+  withAddress((service) =>
+    Effect.gen(function* () {
+      const { id } = yield* Session.use.create()
+      yield* SessionShare.use.share(id)
+      service.status.current = 404
+      yield* SessionShare.use.unshare(id)
+      assert.isUndefined((yield* Session.use.get(id)).share)
+    }),
+  ),
+)
+
 it.effect("new sessions are shared by themselves where the configuration wants it, their subtasks never", () =>
   inEngine((url) => ({ config: { enterprise: { url }, share: "auto" } }))(
     Effect.fnUntraced(function* ({ received, requests }) {
