@@ -1,5 +1,5 @@
 import { assert, it } from "@effect/vitest"
-import { Cause, Deferred, Effect, Exit, Fiber, Scope } from "effect"
+import { Cause, Deferred, Effect, Exit, Fiber, References, Scope } from "effect"
 import { setTimeout } from "node:timers/promises"
 import { InstanceRef, WorkspaceRef } from "./InstanceRef.ts"
 import { disposeInstance, registerDisposer } from "./instanceRegistry.ts"
@@ -112,3 +112,11 @@ it("a disposer that throws doesn't stop the others", async () => {
   await disposeInstance("/after")
   assert.deepStrictEqual(disposed, ["/only-here"])
 })
+
+it.effect("a cell doesn't keep the call that built it", () =>
+  Effect.gen(function* () {
+    const state = yield* InstanceState.make(() => Effect.service(References.CurrentStackFrame))
+    const call = Effect.fn("call")(() => InstanceState.get(state))
+    assert.isUndefined(yield* call())
+  }).pipe(inDirectory("/a")),
+)

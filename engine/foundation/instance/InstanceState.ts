@@ -4,7 +4,7 @@
  *     const state = yield* InstanceState.make((instance) => loadRules(instance.directory))
  *     const rules = yield* InstanceState.get(state)
  */
-import { Context, Effect, Predicate, ScopedCache, type Scope, Tracer } from "effect"
+import { Context, Effect, Predicate, References, ScopedCache, type Scope, Tracer } from "effect"
 import { InstanceRef, type InstanceContext, WorkspaceRef } from "./InstanceRef.ts"
 import { type Options, registerDisposer } from "./instanceRegistry.ts"
 import { WorkspaceContext } from "./WorkspaceContext.ts"
@@ -33,6 +33,12 @@ const leaveRequest = Context.omit(InstanceRef, WorkspaceRef, Tracer.ParentSpan)
 export const outsideRequest = <A, E, R>(effect: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> =>
   Effect.updateContext(effect, (services: Context.Context<R>) => leaveRequest(services) as Context.Context<R>)
 
+/** Otherwise the state would keep the call that happened to build it, with all that it worked on. */
+const leaveCall = Context.omit(References.CurrentStackFrame)
+
+const outsideCall = <A, E, R>(effect: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> =>
+  Effect.updateContext(effect, (services: Context.Context<R>) => leaveCall(services) as Context.Context<R>)
+
 /**
  * The state lives as long as the scope, usually the one in which a service is built. What `init` acquires belongs to the
  * directory's cell. A failure is kept like a value, until the cell is invalidated or its instance disposed.
@@ -45,7 +51,7 @@ export const make = <A, E, R>(
     Effect.gen(function* () {
       const cells = yield* ScopedCache.make<string, A, E, R>({
         capacity: Infinity,
-        lookup: () => Effect.flatMap(context, init),
+        lookup: () => outsideCall(Effect.flatMap(context, init)),
       })
       const services = yield* Effect.context<never>()
       const unregister = registerDisposer(
