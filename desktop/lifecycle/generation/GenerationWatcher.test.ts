@@ -167,3 +167,29 @@ it("leaves a deck complete that was made before the model fell silent", async ()
   storage.database.exec(`PRAGMA foreign_keys = OFF; UPDATE projects SET status = 'COMPLETED', latest_export_id = 'v1'`)
   expect(await check(MOST_SILENT_CHECKS)).toBeUndefined()
 })
+
+it("gives up on an engine that answers nothing, and isn't replaced either", async () => {
+  using storage = temporaryStorage()
+  const { check } = await watch(storage, { activityOf: () => Promise.reject(new Error("No answer")) })
+  expect(await check(5)).toBeUndefined()
+  expect(await check(1)).toBe("SESSION_DISCONNECTED")
+})
+
+it("goes on when something fails that has no part in its deck, such as another plugin", async () => {
+  using storage = temporaryStorage()
+  const events = async function* () {
+    yield { type: "session.error", eventId: "e", error: "A SKILL.md is damaged" } as const
+    yield {
+      type: "session.error",
+      eventId: "e",
+      sessionId: "ses_1",
+      error: "Unauthorized",
+      modelRefused: true,
+    } as const
+  }
+  const abort = vi.fn(async () => true)
+  const { watcher, check } = await watch(storage, { abort }, events())
+  await watcher.follow()
+  expect(await check(0)).toBe("MODEL_REFUSED")
+  expect(abort).toHaveBeenCalledOnce()
+})

@@ -32,10 +32,8 @@ const missingModel = [
   "Failed to initialize provider",
 ]
 
-export const sessionFailureCode = ({ sessionId, modelRefused, error }: SessionFailure): string => {
-  if (modelRefused || missingModel.some((text) => error.includes(text))) return "MODEL_REFUSED"
-  return sessionId ? "SESSION_DISCONNECTED" : "MODEL_NETWORK_ERROR"
-}
+export const sessionFailureCode = ({ modelRefused, error }: SessionFailure): string =>
+  modelRefused || missingModel.some((text) => error.includes(text)) ? "MODEL_REFUSED" : "SESSION_DISCONNECTED"
 
 /** Why a model was given up that the engine had asked again and again. */
 export const modelFailureCode = (message = ""): string =>
