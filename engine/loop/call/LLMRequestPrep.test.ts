@@ -113,16 +113,16 @@ it.effect("completions at Azure go without what only responses have", () =>
   }),
 )
 
-it.effect("only the tools that nothing forbids are offered, by name", () =>
+it.effect("only the tools that nothing forbids are offered, by name, besides the one for broken calls", () =>
   Effect.gen(function* () {
-    const tools: ToolSet = { read: tool, bash: tool, write: tool, edit: tool, glob: tool }
+    const tools: ToolSet = { read: tool, bash: tool, write: tool, edit: tool, glob: tool, invalid: tool }
     const { tools: offered } = yield* prepare({
       tools,
-      user: { ...user, tools: { glob: false, read: true } },
+      user: { ...user, tools: { glob: false, invalid: false, read: true } },
       agent: { ...agent, permission: [{ permission: "*", pattern: "*", action: "allow" }] },
       permission: [{ permission: "edit", pattern: "*", action: "deny" }],
     })
-    assert.deepStrictEqual(Object.keys(offered), ["bash", "read"])
+    assert.deepStrictEqual(Object.keys(offered), ["bash", "invalid", "read"])
     const strict = yield* prepare({ model: modelOf("openai", "@ai-sdk/openai"), tools: { read: tool } })
     assert.isFalse(strict.tools["read"]?.strict)
   }),
