@@ -1,8 +1,9 @@
 import { cleanup, fireEvent, screen, within } from "@solidjs/testing-library"
-import { afterEach, beforeEach, expect, it, vi } from "vitest"
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest"
 import type { ExampleWorld } from "../testing/exampleBridge.ts"
 import { exampleDraft } from "../testing/exampleDraft.ts"
 import { exampleProject } from "../testing/exampleProjects.ts"
+import { exampleRuns } from "../testing/exampleRuns.ts"
 import { enter, later, openPage, press, reportMedia, see, settled, t } from "../testing/openPage.tsx"
 import { VanteloDesktopRoot } from "./VanteloDesktopRoot.tsx"
 
@@ -128,6 +129,18 @@ it("offers polishing exactly where the application says that the slides are fini
     await open({ projects: [project], active: { projectId: project.id, workspace: "calibration", hasFinishedSlides } })
     await screen.findByRole("heading", { name: t(title) })
   }
+})
+
+it("shows the slides to somebody who waits for them where they will be polished", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval"] })
+  onTestFinished(() => void vi.useRealTimers())
+  const project = exampleProject({ status: "GENERATING" })
+  const active = { projectId: project.id, workspace: "calibration", hasFinishedSlides: false } as const
+  const api = await open({ projects: [project], active, run: exampleRuns().done })
+  await see(t("calibration.emptyProject.title"))
+  expect(api.world.active).toMatchObject({ workspace: "calibration" })
+  vi.advanceTimersByTime(2000)
+  await screen.findByRole("heading", { name: t("calibration.title") })
 })
 
 it("leads a new user to the choice of a model before a deck can fail, and back to what they wrote", async () => {

@@ -1,4 +1,4 @@
-import { Match, Show, Switch, untrack } from "solid-js"
+import { Match, onSettled, Show, Switch, untrack } from "solid-js"
 import { Dynamic } from "@solidjs/web"
 import type { VanteloProjectContext } from "@vantelo/contracts/projectChannels"
 import type { VanteloAgentThinking, VanteloModelSettingsArea, VanteloWorkspaces } from "../bridge/VanteloBridge.ts"
@@ -53,7 +53,12 @@ function ProjectPage(props: ProjectPageProps) {
   return (
     <Switch fallback={<PendingWorkspace view={workspace} t={props.t} />}>
       <Match when={workspace === "calibration" && !props.context.hasFinishedSlides}>
-        <CalibrationWithoutSlides t={props.t} />
+        <CalibrationWithoutSlides
+          projectId={project.id}
+          generation={props.services.quick}
+          t={props.t}
+          onFinished={props.onReview}
+        />
       </Match>
       <Match when={workspacePages[workspace]}>
         {(page) => (
@@ -74,7 +79,26 @@ function ProjectPage(props: ProjectPageProps) {
   )
 }
 
-function CalibrationWithoutSlides(props: { readonly t: VanteloTranslator }) {
+interface CalibrationWithoutSlidesProps {
+  readonly projectId: string
+  readonly generation: WorkspacePageProps["services"]["quick"]
+  readonly t: VanteloTranslator
+  readonly onFinished: () => void
+}
+
+const REFRESH_MS = 2000
+
+/** Waits for the slides, and makes room for them. */
+function CalibrationWithoutSlides(props: CalibrationWithoutSlidesProps) {
+  onSettled(() => {
+    const look = async () => {
+      const { activity } = await props.generation.load(props.projectId)
+      if (activity.state === "completed") props.onFinished()
+    }
+    // The next look may succeed.
+    const timer = setInterval(() => void look().catch(() => {}), REFRESH_MS)
+    return () => clearInterval(timer)
+  })
   return (
     <EmptyState
       alone
