@@ -467,6 +467,17 @@ it("says at once that a text runs off its slide, which the export would refuse, 
   await see(t("calibration.readiness.READY"))
 })
 
+it("believes the check about texts that nobody has changed since, whatever their estimated boxes", async () => {
+  const { loadCalibration } = open().vanteloWorkspaces
+  const answer = structuredClone((await loadCalibration({ projectId: "project-00" })) as any)
+  answer.data.workspace.editing.document.elements.find(({ kind }: { kind: string }) => kind === "text").x = 1200
+  open(undefined, false, [answer, answer])
+  await selectTitle()
+  await settled()
+  expect(Number(title().dataset["x"])).toBe(1200)
+  await see(t("calibration.readiness.READY"))
+})
+
 it("gives the focus back to a button that had to wait, and to the section of one that has gone", async () => {
   const api = open()
   await see(t("calibration.export.action"))

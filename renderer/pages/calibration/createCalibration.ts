@@ -1,4 +1,4 @@
-import { createMemo, createSignal, onSettled } from "solid-js"
+import { createSignal, onSettled } from "solid-js"
 import type { DeliveryCalibrationWorkspace, DeliveryReadiness } from "@vantelo/contracts/calibration"
 import type { EditableSvgElement } from "@vantelo/contracts/slideEditing"
 import { createActions } from "../shared/createActions.ts"
@@ -8,8 +8,8 @@ import { calibrationProposalTask, type ProposalScope } from "./calibrationPropos
 import { createCalibrationExportTaskController } from "./createCalibrationExportTaskController.ts"
 import { createCalibrationRecord, type SaveState } from "./createCalibrationRecord.ts"
 import { createDirectEdits } from "./createDirectEdits.ts"
+import { createRefusedTexts } from "./createRefusedTexts.ts"
 import { isBackground } from "./isBackground.ts"
-import { runsOffSlide } from "./runsOffSlide.ts"
 
 export interface CalibrationOptions {
   readonly projectId: string
@@ -38,6 +38,7 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     onUnsafeChange: (unsafe) => disposed || onUnsafeChange(unsafe),
   })
   const edits = createDirectEdits(record)
+  const refusals = createRefusedTexts(record, edits.elements)
   const exports = createCalibrationExportTaskController(service, projectId)
   const { running: task, createAction: createTask } = createActions<"proposal" | "export">()
   const { running: historyAction, createAction: createHistoryAction } = createActions<"history">()
@@ -51,26 +52,17 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   let activityTimer: ReturnType<typeof setTimeout> | undefined
 
   const selectedElement = () => edits.elements().find(({ id }) => id === selection())
-  const canvas = () => record.workspace()!.editing!.document.canvas
-  const isPaper = (element: EditableSvgElement) => isBackground(element, canvas())
-  const isRefused = (element: EditableSvgElement) => runsOffSlide(element, canvas())
+  const isPaper = (element: EditableSvgElement) => isBackground(element, record.workspace()!.editing!.document.canvas)
   const canRemove = ({ kind }: EditableSvgElement) => !(preserveText && kind === "text")
   /** What was typed just now isn't stored, although nothing has been sent yet. */
   const saveState = (): SaveState => {
     const state = record.saveState()
     return state !== "unsafe" && edits.unconfirmed() ? "saving" : state
   }
-  /** Slides with a text for which the export will refuse the deck, as far as they have been in view. */
-  const refusedPages = createMemo<ReadonlySet<string>>((known = new Set()) => {
-    const { editing } = record.workspace() ?? {}
-    if (!editing) return known
-    const others = [...known].filter((pageId) => pageId !== editing.pageId)
-    return new Set(edits.elements().some(isRefused) ? [...others, editing.pageId] : others)
-  })
   /** Whether the deck can go out as the canvas shows it. */
   const readiness = (): DeliveryReadiness["state"] => {
     const state = record.workspace()?.readiness.state
-    if (!state || saveState() === "unsafe" || refusedPages().size > 0) return "NOT_READY"
+    if (!state || saveState() === "unsafe" || refusals.refusedPages().size > 0) return "NOT_READY"
     return state === "EXPORTED" && edits.unconfirmed() ? "READY" : state
   }
   const working = () => task() !== undefined || exports.busy()
@@ -238,9 +230,7 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   return {
     ...record,
     saveState,
-    refusedPages,
-    /** Whether the export will refuse the deck for this text. */
-    isRefused,
+    ...refusals,
     readiness,
     /** What a click on the slide selects. */
     targets: () => edits.elements().filter((element) => !isPaper(element)),
