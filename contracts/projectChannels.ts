@@ -41,7 +41,7 @@ export type VanteloProjectContext = z.infer<typeof vanteloProjectContextSchema>
 export const vanteloProjectContextSchema = z.object({
   project: vanteloProjectWorkspaceSchema,
   workspace: vanteloProjectWorkspaceViewSchema,
-  /** Whether its user can polish the slides, although the status tells of a check that is under way or broke off. */
+  /** Whether its user can polish the slides now. Pages ask nothing else. */
   hasFinishedSlides: z.boolean().optional(),
 })
 
