@@ -122,6 +122,13 @@ class RefusedPdf(unittest.TestCase):
                 self.assertEqual((converted.code, converted.text), (2, ""))
                 self.assertRegex(converted.complaint, rf"^[^\n]*{reason}[^\n]*\n$")
 
+    def test_damaged_ones_are_read_as_far_as_they_are_whole(self):
+        whole = pdf([line(40, 700, "First page")], [line(40, 700, "Second page")])
+        moved = whole.replace(b"%PDF-1.4\n", b"%PDF-1.4\n" + b"% sent by a program that added something\n" * 9)
+        for name, data in (("moved", moved), ("without its end", whole[: whole.index(b"xref")])):
+            with self.subTest(name):
+                self.assertEqual(markdown(self, "pdf", data), "First page\n\nSecond page\n")
+
     def test_hostile_ones_end_soon(self):
         circle = PdfFile()
         form = "/Type /XObject /Subtype /Form /BBox [0 0 9 9] /Resources << /XObject << /Me {0} 0 R >> >>"

@@ -9,7 +9,8 @@ from .picture_folder import PictureFolder
 
 MOST_MEBIBYTES = 480
 LONGEST_SECONDS = 120
-LARGEST_MARKDOWN = 8 << 20
+MOST_CHARACTERS = 8_000_000
+"""The application refuses texts of more than 32 MiB."""
 
 Converter = Callable[[Path, PictureFolder], str]
 
@@ -31,6 +32,8 @@ def convert_with(title: str, load: Callable[[], Converter]) -> None:
         text = convert(given.document, PictureFolder(given.output))
         if not any(map(str.isalnum, text)):
             raise Failure("no readable text")
+        if len(text) > MOST_CHARACTERS:
+            text = f"{text[:MOST_CHARACTERS]}\n\n(The document is longer: its text ends here.)\n"
         replace_file(given.output, text.encode("utf-8", "replace"))
         return SUCCESS
 

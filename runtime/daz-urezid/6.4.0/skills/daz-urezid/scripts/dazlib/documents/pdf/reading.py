@@ -1,5 +1,6 @@
 """A PDF document as Markdown."""
 import logging
+import time
 from collections.abc import Iterator
 from contextlib import suppress
 from itertools import groupby, islice
@@ -18,6 +19,7 @@ from .character_maps import use_whole_maps
 from .drawn_page import PageReader, Picture
 from .flow import Block, Style, blocks
 from .illustrations import illustrated
+from .mended_file import mended
 from .page_text import PageText, page_text
 from .reading_order import regions
 from .running_lines import without_running_lines
@@ -27,6 +29,10 @@ LONGEST_PAGE = 2.5
 """Seconds after which a page keeps what has been read of it."""
 SLOW_SECONDS = 5.5
 """For everything that takes longer than usual."""
+
+
+class Damaged(Failure):
+    """Such a file may become readable when its objects are looked for one by one."""
 
 
 class ReadPage(NamedTuple):
@@ -40,47 +46,60 @@ def pdf_to_markdown(path: Path, folder: PictureFolder | None) -> str:
     use_whole_maps()
     with path.open("rb") as file:
         patience = Patience(SLOW_SECONDS)
-        pages = list(islice(_pages(file, patience), MOST_PAGES + 1))
+        pages = _read(file, patience)
         is_longer = len(pages) > MOST_PAGES or patience.is_over
         pages = pages[:MOST_PAGES]
         if not any(page.text.phrases for page in pages):
-            raise Failure("no readable text: the pages are pictures or empty")
+            slow = "the file takes too long to read"
+            raise Failure(slow if patience.is_over else "no readable text: the pages are pictures or empty")
         flow = list(_flow([page.text for page in pages]))
         if folder:
             flow = illustrated(flow, [page.pictures for page in pages], folder)
     return document([*(block.markdown for block in flow), *_remarks(pages, is_longer)])
 
 
+def _read(file: BinaryIO, patience: Patience) -> list[ReadPage]:
+    """Of a damaged document, whichever way shows more of it."""
+    pages: list[ReadPage] = []
+    others: list[ReadPage] = []
+    start = time.process_time()
+    try:
+        pages.extend(islice(_pages(file, patience), MOST_PAGES + 1))
+        # Where objects aren't where they should be, most pages are blank.
+        filled = sum(bool(page.text.phrases or page.pictures) for page in pages)
+        if 2 * filled > len(pages) or time.process_time() - start > LONGEST_PAGE:
+            return pages
+    except Damaged:
+        pass
+    try:
+        others.extend(islice(_pages(mended(file), patience), MOST_PAGES + 1))
+    except Damaged:
+        if not pages and not others:
+            raise
+    return max(pages, others, key=lambda found: sum(len(page.text.phrases) for page in found))
+
+
 def _pages(file: BinaryIO, patience: Patience) -> Iterator[ReadPage]:
     reader, pages = PageReader(), _listed(file)
-    count = 0
-    while not patience.is_over and (page := _next(pages, patience, is_first=not count)):
+    while not patience.is_over and (page := _next(pages, patience)):
         read = ReadPage(PageText(0.0, [], []), [])
         # A page that can't be read costs nothing but itself.
         with suppress(Exception, OutOfPatience), patience.step():
             drawn = reader.read(page, LONGEST_PAGE)
             read = ReadPage(page_text(drawn), drawn.pictures)
         yield read
-        count += 1
 
 
-def _next(pages: Iterator[PDFPage], patience: Patience, is_first: bool) -> PDFPage | None:
-    """What stands before the damage in a document can still be read."""
+def _next(pages: Iterator[PDFPage], patience: Patience) -> PDFPage | None:
     try:
         with patience.step():
             return next(pages, None)
-    except (Exception, OutOfPatience) as error:
-        if not is_first:
-            return None
-        raise Failure(_reason(error)) from error
-
-
-def _reason(error: BaseException) -> str:
-    if isinstance(error, PDFEncryptionError):
-        return "the file is encrypted and opens only with its password"
-    if isinstance(error, OutOfPatience):
-        return "the file takes too long to read"
-    return "the file is damaged or no PDF document"
+    except PDFEncryptionError as error:
+        raise Failure("the file is encrypted and opens only with its password") from error
+    except OutOfPatience:
+        return None
+    except Exception as error:
+        raise Damaged("the file is damaged or no PDF document") from error
 
 
 def _listed(file: BinaryIO) -> Iterator[PDFPage]:
