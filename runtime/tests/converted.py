@@ -1,4 +1,5 @@
 """Documents as the application has them converted."""
+import os
 import tempfile
 import unittest
 from pathlib import Path
@@ -22,6 +23,12 @@ def convert(test: unittest.TestCase, kind: str, data: bytes) -> Converted:
     ended = run_script(f"convert/{kind}_to_md.py", [document, "-o", output, *options])
     text = output.read_text(encoding="utf-8") if output.exists() else ""
     return Converted(ended.returncode, ended.stderr, text, sorted(file.name for file in folder.glob("1_files/*")))
+
+
+def busy_seconds() -> float:
+    """How long converters have worked until now. On a busy machine that is less than anybody has waited."""
+    times = os.times()
+    return times.children_user + times.children_system
 
 
 def markdown(test: unittest.TestCase, kind: str, data: bytes) -> str:

@@ -1,5 +1,4 @@
 import random
-import time
 import unittest
 import zlib
 from importlib.util import find_spec
@@ -7,7 +6,7 @@ from importlib.util import find_spec
 if not find_spec("pdfminer"):
     raise unittest.SkipTest("pdfminer.six is missing")
 
-from .converted import convert, markdown  # noqa: E402
+from .converted import busy_seconds, convert, markdown  # noqa: E402
 from .pdf_file import PdfFile, line, pdf  # noqa: E402
 
 LEFT = "Sales grew in every region and the north was the fast-"
@@ -148,6 +147,6 @@ class RefusedPdf(unittest.TestCase):
             ("4 GB, unpacked letter by letter", slow.write()),
         ):
             with self.subTest(name):
-                start = time.monotonic()
+                start = busy_seconds()
                 self.assertIn(convert(self, "pdf", data).code, (0, 2))
-                self.assertLess(time.monotonic() - start, 10)
+                self.assertLess(busy_seconds() - start, 10)

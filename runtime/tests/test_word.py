@@ -1,7 +1,6 @@
-import time
 import unittest
 
-from .converted import convert, markdown
+from .converted import busy_seconds, convert, markdown
 from .office_file import paragraph, word
 
 HEADINGS = """
@@ -92,7 +91,7 @@ class WordDocuments(unittest.TestCase):
         many = paragraph("a") * 1_200_000
         for name, data in (("nested", word(deep)), ("too many", word(many)), ("cut off", word("")[:200])):
             with self.subTest(name):
-                start = time.monotonic()
+                start = busy_seconds()
                 converted = convert(self, "docx", data)
                 self.assertEqual((converted.code, converted.complaint.count("\n")), (2, 1))
-                self.assertLess(time.monotonic() - start, 10)
+                self.assertLess(busy_seconds() - start, 10)

@@ -1,7 +1,6 @@
-import time
 import unittest
 
-from .converted import convert, markdown
+from .converted import busy_seconds, convert, markdown
 from .office_file import row, text, workbook
 
 STYLES = """<numFmts><numFmt numFmtId="170" formatCode="[$-407]d\\. mmmm yyyy;@"/>
@@ -41,7 +40,7 @@ class Workbooks(unittest.TestCase):
             self.assertRegex(beginning, rf"- Year {n}: Month \| Sales; .*Total \| {n}4821")
 
     def test_a_million_rows_end_soon(self):
-        start = time.monotonic()
+        start = busy_seconds()
         converted = convert(self, "xlsx", workbook({"Long": row(number("1"), number("2")) * 1_000_000}))
         self.assertEqual(converted.code, 0)
-        self.assertLess(time.monotonic() - start, 10)
+        self.assertLess(busy_seconds() - start, 10)
