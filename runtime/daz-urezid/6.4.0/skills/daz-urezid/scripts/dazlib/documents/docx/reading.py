@@ -43,7 +43,12 @@ class _Document:
         self._root = package.xml(main)
         styles = Styles(self._other("styles"))
         self._body = Body(styles, Numbering(self._other("numbering"), styles), self._foreign)
-        self._notes = {kind: self._other(part) for kind, part in NOTES.items()}
+        self._notes = {
+            (kind, note.get(w("id"), "")): note
+            for kind, part in NOTES.items()
+            if (notes := self._other(part)) is not None
+            for note in notes.iterchildren(w(kind))
+        }
 
     def _other(self, kind: str) -> Element | None:
         """A part beside the text. The text can be read without it."""
@@ -76,10 +81,10 @@ class _Document:
 
     def _written_notes(self, waiting: list[tuple[str, str]], kind: str) -> Iterator[str]:
         """The notes of a kind that the text has named since the last time."""
-        for note in [note for note in waiting if note[0] == kind]:
-            waiting.remove(note)
-            root = self._notes[kind]
-            found = root.find(f"{w(kind)}[@{w('id')}='{note[1]}']") if root is not None and note[1].isdigit() else None
+        named = [note for note in waiting if note[0] == kind]
+        waiting[:] = [note for note in waiting if note[0] != kind]
+        for note in named:
+            found = self._notes.get(note)
             text = " ".join(part.text for part in self._body.parts(found)) if found is not None else ""
             if text.strip():
                 yield f"[^{self._body.reader.note_number(note)}]: {' '.join(text.split())}"

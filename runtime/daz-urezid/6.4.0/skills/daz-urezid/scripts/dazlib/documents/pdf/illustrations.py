@@ -1,6 +1,6 @@
 """Pictures find their places in the text, and the words that say what they show."""
 import re
-from collections import Counter
+from collections import Counter, defaultdict
 from collections.abc import Sequence
 
 from ..markdown import picture
@@ -19,8 +19,11 @@ def illustrated(flow: list[Block], pages: Sequence[Sequence[Picture]], folder: P
     """The text with its pictures, without ornaments that repeat and scans whose words are the text."""
     times = Counter(_identity(found) for pictures in pages for found in pictures)
     after: dict[int, list[Block]] = {}
+    texts: defaultdict[int, list[int]] = defaultdict(list)
+    for at, block in enumerate(flow):
+        texts[block.page].append(at)
     for number, pictures in enumerate(pages):
-        on_page = [at for at, block in enumerate(flow) if block.page == number]
+        on_page = texts[number]
         for found in pictures:
             if times[_identity(found)] > 1 or (on_page and _covers(found, [flow[at] for at in on_page])):
                 continue

@@ -30,7 +30,7 @@ class Phrase(NamedTuple):
 
 def weight(text: str) -> int:
     """How much a text says: a Chinese character as much as two Latin letters."""
-    return sum(1 + bool(EAST_ASIAN.match(letter)) for letter in text if letter.isalpha())
+    return sum(map(str.isalpha, text)) + len(EAST_ASIAN.findall(text))
 
 
 class _Growing:
