@@ -100,6 +100,7 @@ class TemplateImport(unittest.TestCase):
     def test_a_second_import_replaces_the_first(self):
         self.import_deck(foreign_deck(shape(2, "one")))
         (self.folder / "left over").write_text("")
+        (self.folder.parent / ".template-import.0.part").mkdir()
         self.import_deck(foreign_deck(shape(2, "one")), "--manifest-only")
         self.assertEqual([file.name for file in self.folder.parent.iterdir()], ["template-import"])
         self.assertFalse((self.folder / "left over").exists() or (self.folder / "svg").exists())

@@ -6,7 +6,6 @@ from collections.abc import Sequence
 from pathlib import Path
 
 from ..command import Failure
-from ..reading.damaged_deck import DamagedDeck
 from ..reading.deck import Deck, Slide, read_deck
 from ..reading.sheet import Sheet
 from ..replaced_file import write_json
@@ -22,6 +21,9 @@ def import_template(source: Path, folder: Path, is_manifest_only: bool) -> None:
         raise Failure("the deck has no slides")
     above = _above(slides)
     images = images_of(deck, slides, above)
+    # An import that was ended in the middle may have left its draft. There is never more than one at a time.
+    for abandoned in folder.parent.glob(f".{folder.name}.*"):
+        shutil.rmtree(abandoned, ignore_errors=True)
     draft = folder.with_name(f".{folder.name}.{uuid.uuid4().hex}.part")
     draft.mkdir(parents=True)
     try:
@@ -66,6 +68,3 @@ def _put_in_place(draft: Path, folder: Path) -> None:
         os.replace(folder, old)
     os.replace(draft, folder)
     shutil.rmtree(old, ignore_errors=True)
-
-
-__all__ = ["DamagedDeck", "import_template"]
