@@ -30,7 +30,8 @@ class PdfFile:
         self.objects: list[bytes] = [b"", b""]
         self.pages: list[int] = []
         self.pictures: dict[str, int] = {}
-        self.fonts = {"F": f"<< {LATIN} >>", "C": f"<< {CHINESE} >>"}
+        upright = CHINESE.replace("GBK-EUC-H", "GBK-EUC-V")
+        self.fonts = {"F": f"<< {LATIN} >>", "C": f"<< {CHINESE} >>", "V": f"<< {upright} >>"}
 
     def add(self, head: str, data: bytes | None = None) -> int:
         body = f"<< {head} >>".encode()

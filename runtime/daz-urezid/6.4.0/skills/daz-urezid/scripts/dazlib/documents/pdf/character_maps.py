@@ -8,13 +8,15 @@ from functools import cache
 from pdfminer.cmapdb import CMapDB, UnicodeMap
 
 ENCODINGS = {
-    "Adobe-GB1": "UniGB-UTF16-H",
-    "Adobe-CNS1": "UniCNS-UTF16-H",
-    "Adobe-Japan1": "UniJIS-UTF16-H",
-    "Adobe-Korea1": "UniKS-UTF16-H",
+    "Adobe-GB1": "UniGB-UTF16",
+    "Adobe-CNS1": "UniCNS-UTF16",
+    "Adobe-Japan1": "UniJIS-UTF16",
+    "Adobe-Korea1": "UniKS-UTF16",
 }
-DOUBLES = (range(0x2E80, 0x2FE0), range(0xF900, 0xFB00))
-"""Radicals and old forms, which look like usual characters."""
+DIRECTIONS = "-H", "-V"
+"""Lines that run downwards have other commas and brackets."""
+DOUBLES = (range(0x2E80, 0x2FE0), range(0xE000, 0xFB00), range(0xFE10, 0xFE50))
+"""Radicals, characters without a common meaning and old or upright forms. They look like usual characters."""
 
 
 def use_whole_maps() -> None:
@@ -28,8 +30,8 @@ def _characters(collection: str) -> UnicodeMap:
     if not encoding:
         raise CMapDB.CMapNotFound(collection)
     found = UnicodeMap()
-    letters = sorted(_letters(CMapDB.get_cmap(encoding).code2cid), key=lambda item: (_is_double(item[0]), item[0]))
-    for letter, number in letters:
+    letters = [item for direction in DIRECTIONS for item in _letters(CMapDB.get_cmap(encoding + direction).code2cid)]
+    for letter, number in sorted(letters, key=lambda item: (_is_double(item[0]), item[0])):
         found.cid2unichr.setdefault(number, letter)
     return found
 
