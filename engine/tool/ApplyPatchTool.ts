@@ -6,6 +6,7 @@ import * as LSP from "../lsp/LSP.ts"
 import { text } from "../prompt/text.ts"
 import * as FileChanges from "./edit/FileChanges.ts"
 import { inThisFile, reportErrors } from "./edit/reportErrors.ts"
+import { subjectsOf } from "./locate.ts"
 import * as Patch from "./patch/Patch.ts"
 import { type FileChange, pathsOf, prepareChanges, unverified } from "./patch/prepareChanges.ts"
 import { Refusal } from "./Refusal.ts"
@@ -68,7 +69,8 @@ export const ApplyPatchTool = Tool.define(
       parameters: Patch.PatchSchema,
       execute: Effect.fn("ApplyPatchTool.execute")(function* ({ patchText }, context) {
         const hunks = yield* hunksOf(patchText)
-        const { directory, worktree } = yield* InstanceState.context
+        const instance = yield* InstanceState.context
+        const { directory, worktree } = instance
         const nameOf = (path: string) => relative(worktree, path).replaceAll("\\", "/")
 
         const patch = Effect.gen(function* () {
@@ -76,7 +78,7 @@ export const ApplyPatchTool = Tool.define(
           const files = prepared.map(entryOf(nameOf))
           const diff = prepared.map((change) => `${change.diff}\n`).join("")
           const patterns = prepared.flatMap(({ filePath, movePath }) =>
-            [filePath, ...(movePath === undefined ? [] : [movePath])].map(nameOf),
+            [filePath, ...(movePath === undefined ? [] : [movePath])].flatMap((path) => subjectsOf(path, instance)),
           )
           const filepath = prepared.map((change) => nameOf(change.filePath)).join(", ")
           yield* context.ask({ permission: "edit", patterns, always: ["*"], metadata: { filepath, diff, files } })

@@ -45,7 +45,7 @@ export const EditTool = Tool.define(
 
     const edit = Effect.fnUntraced(function* (
       context: Tool.Context,
-      { path, title }: { readonly path: string; readonly title: string },
+      { path, subjects }: { readonly path: string; readonly subjects: ReadonlyArray<string> },
       args: typeof parameters.Type,
     ) {
       const before = yield* changes.read(path)
@@ -53,7 +53,7 @@ export const EditTool = Tool.define(
       const old = before?.text ?? ""
       const diffTo = (now: string) => compareTexts(path, normalizeLineEndings(old), normalizeLineEndings(now)).diff
       const diff = diffTo(after.text)
-      const now = yield* changeFile(changes, context, { path, title, before, after, diff })
+      const now = yield* changeFile(changes, context, { path, subjects, before, after, diff })
       const { additions, deletions } = compareTexts(path, old, now)
       return { file: path, patch: before && now !== after.text ? diffTo(now) : diff, additions, deletions }
     })

@@ -1,4 +1,4 @@
-import { basename, dirname, join, relative, resolve } from "node:path"
+import { basename, dirname, join, resolve } from "node:path"
 import { Effect, Schema } from "effect"
 import * as Agent from "../agent/Agent.ts"
 import type { Match } from "../file/FileSystemMatch.ts"
@@ -8,6 +8,7 @@ import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import { evaluate, merge } from "../permission/PermissionRule.ts"
 import { text } from "../prompt/text.ts"
 import * as Session from "../session/Session.ts"
+import { subjectsOf } from "./locate.ts"
 import * as Tool from "./Tool.ts"
 
 const limit = 100
@@ -49,8 +50,9 @@ export const GrepTool = Tool.define(
     const readableBy = Effect.fnUntraced(function* ({ agent, sessionID }: Tool.Context) {
       const session = yield* Effect.orElseSucceed(sessions.get(sessionID), () => undefined)
       const rules = merge((yield* agents.get(agent))?.permission ?? [], session?.permission ?? [])
-      const { worktree } = yield* InstanceState.context
-      return (path: string) => evaluate("read", relative(worktree, path), rules).action === "allow"
+      const instance = yield* InstanceState.context
+      return (path: string) =>
+        subjectsOf(path, instance).every((subject) => evaluate("read", subject, rules).action === "allow")
     })
 
     /** Where to search, and in which file if only one is meant. A path that is missing means the folder around it. */

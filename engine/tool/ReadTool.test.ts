@@ -189,4 +189,14 @@ layer(toolServices([FSUtil.node, Instruction.node, LSP.node]))("the read tool", 
       assert.deepStrictEqual(yield* askedFor("notes.txt", { bypassCwdCheck: true }), [])
     }),
   )
+
+  it.effect("asks by both names of a file behind a link, for rules about either", () =>
+    Effect.gen(function* () {
+      const { inside, path } = yield* openRepository({ ".env": "KEY=1" })
+      symlinkSync(".env", path("notes.txt"))
+      const { context, asked } = toolCall()
+      yield* inside(run(ReadTool, { filePath: "notes.txt" }, context))
+      assert.deepStrictEqual(asked[0]?.patterns, ["notes.txt", ".env"])
+    }),
+  )
 })

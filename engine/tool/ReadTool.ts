@@ -139,13 +139,13 @@ export const ReadTool = Tool.define(
         { filePath, limit = DEFAULT_READ_LIMIT, offset },
         context,
       ): Effect.fn.Return<Tool.Result, unknown> {
-        const { path: named, title } = yield* locate(filePath)
+        const { path: named, title, subjects } = yield* locate(filePath)
         const path = FSUtil.normalizePath(named)
         const wanted = { path, title, limit, offset: offset || 1 }
         const type = (yield* statIfPresent(files, path))?.type
         const kind = type === "Directory" ? "directory" : "file"
         yield* Tool.assertExternalDirectory(context, path, { bypass: context.extra?.bypassCwdCheck, kind })
-        yield* context.ask({ permission: "read", patterns: [title], always: ["*"], metadata: {} })
+        yield* context.ask({ permission: "read", patterns: subjects, always: ["*"], metadata: {} })
 
         if (type === undefined) return yield* miss(path)
         if (type === "Directory") return yield* readDirectory(wanted)

@@ -42,7 +42,7 @@ export const WriteTool = Tool.define(
         }),
       }),
       execute: Effect.fn("WriteTool.execute")(function* ({ content, filePath }, context) {
-        const { path, title } = yield* locate(filePath)
+        const { path, title, subjects } = yield* locate(filePath)
         yield* Tool.assertExternalDirectory(context, path)
 
         const write = Effect.gen(function* () {
@@ -50,7 +50,7 @@ export const WriteTool = Tool.define(
           const { text, bom } = splitBom(content)
           const after = { text, bom: bom || before?.bom === true }
           const { diff } = compareTexts(path, before?.text ?? "", text)
-          yield* changeFile(changes, context, { path, title, before, after, diff })
+          yield* changeFile(changes, context, { path, subjects, before, after, diff })
           return before !== undefined
         })
         const exists = yield* changes.inTurn([path])(write)

@@ -4,7 +4,8 @@ import type * as FileChanges from "./FileChanges.ts"
 
 interface Proposal {
   readonly path: string
-  readonly title: string
+  /** Its names for rules. */
+  readonly subjects: ReadonlyArray<string>
   readonly before: FileChanges.Present | undefined
   readonly after: FileChanges.Content
   readonly diff: string
@@ -14,9 +15,9 @@ interface Proposal {
 export const changeFile = Effect.fnUntraced(function* (
   changes: FileChanges.Interface,
   { ask }: Pick<ToolContext, "ask">,
-  { path, title, before, after, diff }: Proposal,
+  { path, subjects, before, after, diff }: Proposal,
 ) {
-  yield* ask({ permission: "edit", patterns: [title], always: ["*"], metadata: { filepath: path, diff } })
+  yield* ask({ permission: "edit", patterns: subjects, always: ["*"], metadata: { filepath: path, diff } })
   yield* changes.commit([{ path, before, after }])
   const text = yield* changes.finish(path, after)
   yield* changes.announce(path, before ? "change" : "add")

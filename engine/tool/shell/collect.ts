@@ -58,8 +58,9 @@ export const collect = Effect.fn("ShellTool.collect")(function* (
     if (name === "" || CWD.has(name)) return []
     const text = source(command)
     scan.patterns.add(text).add(text.slice(nameOffset(command)))
-    const operation = `${BashArity.prefix(tokens.map(({ text }) => text)).join(" ")} *`
-    scan.always.add(operation).add(assignments(command) + operation)
+    const operation = BashArity.prefix(tokens.map(({ text }) => text)).join(" ")
+    for (const words of [operation, assignments(command) + operation])
+      for (const pattern of exactly(words)) scan.always.add(`${pattern} *`)
     return [command.id]
   })
 

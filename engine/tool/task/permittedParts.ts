@@ -18,10 +18,10 @@ export const permittedParts = Effect.fnUntraced(function* (
 ) {
   for (const part of parts) {
     if (part.type !== "file") continue
-    const { path, title } = yield* locate(fileURLToPath(part.url))
+    const { path, subjects } = yield* locate(fileURLToPath(part.url))
     const kind = part.mime === "application/x-directory" ? "directory" : "file"
     yield* assertExternalDirectory(context, path, { kind })
-    yield* context.ask({ permission: "read", patterns: [title], always: ["*"], metadata: {} })
+    yield* context.ask({ permission: "read", patterns: subjects, always: ["*"], metadata: {} })
   }
   const isOffered = (name: string) =>
     reader.agents.some((agent) => agent.name === name && agent.mode !== "primary") &&
