@@ -60,8 +60,8 @@ const openingBrace = (glob: string, from: number) => {
   return -1
 }
 
-/** The same without braces. Those that would make too many are taken as they stand. */
-const alternativesOf = (glob: string): ReadonlyArray<string> => {
+/** What a text with braces stands for. Those that would make too many are taken as they stand. */
+export const alternativesOf = (glob: string): ReadonlyArray<string> => {
   const finished: Array<string> = []
   const waiting: Array<readonly [glob: string, from: number]> = [[glob, 0]]
   for (let next = waiting.pop(); next; next = waiting.pop()) {

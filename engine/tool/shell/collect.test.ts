@@ -99,6 +99,15 @@ layer(LayerNode.compile(FSUtil.node))("what a command line needs permission for"
     }),
   )
 
+  it.effect("nothing can be told of a line that only means to keep the engine busy", () =>
+    Effect.gen(function* () {
+      const start = performance.now()
+      for (const line of ["(".repeat(1e5), "$((".repeat(1e5), "${x:-".repeat(1e5)])
+        assert.match(String(yield* Effect.flip(Effect.catchDefect(scan(line), Effect.fail))), /nested too deeply/)
+      assert.isBelow(performance.now() - start, 20_000)
+    }),
+  )
+
   const others: ReadonlyArray<Row> = [
     ["> src/main.ts", ["> src/main.ts"], ["> src/main.ts"]],
     ["ls && cd src > file", ["ls", "cd src > file"], ["ls *", "cd src > file"]],
@@ -117,6 +126,7 @@ layer(LayerNode.compile(FSUtil.node))("what a command line needs permission for"
     ["cd ..", "bash", [".."]],
     ["cd ../out && rm -r ../out/*.txt ../gone/b", "bash", ["../out", "../gone"]],
     [`cat "../out"/a.txt; cp src '../a b/c' ../a\\ c/d`, "bash", ["../out", "../a b", "../a c"]],
+    ["cat {/etc/hosts,src/main.ts} ../{out,gone}/a", "bash", ["/etc", "../out", "../gone"]],
     ["mkdir -p ~/.none/b && touch ~", "bash", ["~/.none", "~"]],
     ["echo $(cat /etc/hosts); chmod +x /bin/x", "bash", ["/etc", "/bin"]],
     [`ls /etc; cat "$HOME/x" src/main.ts *; rm -/x`, "bash", []],

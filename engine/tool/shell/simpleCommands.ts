@@ -3,6 +3,7 @@
  * behind a heredoc's name, and substitutions in heredocs and in the defaults of variables. No command is lost here; a line
  * that the shell would refuse may have some too many.
  */
+import { Refusal } from "../Refusal.ts"
 
 /** What shells read in different ways. */
 interface Dialect {
@@ -22,6 +23,10 @@ const dialects: Readonly<Record<string, ReadonlyArray<Dialect>>> = {
   dash: [bash, plain],
   ash: [bash, plain],
 }
+
+/** No line that somebody means has more parentheses in one another, and each level costs a look at the rest. */
+const deepest = 200
+const tooDeep = new Refusal({ message: "The command is nested too deeply to be checked" })
 
 interface Heredoc {
   readonly name: string
@@ -109,6 +114,7 @@ class ShellReader {
 
   readList(closing = ""): void {
     if (closing === ")") this.depth++
+    if (this.depth > deepest) throw tooDeep
     const list: List = { name: undefined, redirection: undefined, isTarget: false, isValues: false, cases: 0 }
     for (this.take(blanks); this.next; this.take(blanks)) {
       const isBetween = list.name === undefined && !list.isValues
@@ -363,8 +369,11 @@ class ShellReader {
 /** The text of each command by the place of its name, or of its redirection if it has none. */
 export const simpleCommands = (line: string, shell: string): ReadonlyMap<number, string> => {
   const found = new Map<number, string>()
-  for (const dialect of dialects[shell] ?? [bash, { ...bash, hasLiteralQuotes: true }]) {
-    new ShellReader({ text: line, placeOf: (index) => index }, found, dialect).readList()
+  try {
+    for (const dialect of dialects[shell] ?? [bash, { ...bash, hasLiteralQuotes: true }])
+      new ShellReader({ text: line, placeOf: (index) => index }, found, dialect).readList()
+  } catch (error) {
+    throw error instanceof RangeError ? tooDeep : error
   }
   return found
 }
