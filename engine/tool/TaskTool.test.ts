@@ -61,6 +61,24 @@ layer(engineLoop(), { excludeTestServices: true })("a task", (it) => {
     }),
   )
 
+  it.effect("may no longer do what was forbidden to its caller meanwhile", () =>
+    Effect.gen(function* () {
+      const { ask, folder, children, sessionID, model } = yield* opened([
+        [asks("count"), task("Look around")],
+        [asks("Look"), "There are 3"],
+        [asks("again"), ({ messages }) => task("And now", { task_id: idIn(messages) })],
+        [() => true, "Done"],
+      ])
+      yield* ask("Please count")
+      const permission = [{ permission: "edit", pattern: "*", action: "deny" as const }]
+      yield* folder.inside(Session.use.setPermission({ sessionID, permission }))
+      yield* ask("Please do it again")
+      assert.includeDeepMembers([...((yield* children)[0]?.permission ?? [])], permission)
+      const { tools } = model.requests.find(({ prompt }) => prompt === "And now")!
+      assert.notInclude(tools, "edit")
+    }),
+  )
+
   it.effect("that fails says why, and is no result", () =>
     Effect.gen(function* () {
       const { ask } = yield* opened([
