@@ -76,6 +76,8 @@ layer(LayerNode.compile(FSUtil.node))("what a command line needs permission for"
     ["(ls; $(which cc) x) &", ["ls", "$(which cc) x", "which cc"], ["ls *", "$(which cc) *", "which *"]],
     ["git log | head > out.txt", ["git log", "head > out.txt"], ["git log *", "head *"]],
     ["cat <<EOF >> a\n$(rm b)\nEOF", ["cat <<EOF >> a\n$(rm b)\nEOF", "rm b"], ["cat *", "rm *"]],
+    [`"rm"\tx`, [`"rm"\tx`, "rm x"], [`"rm" *`, "rm *"]],
+    ["git  \\push 'a  b'", ["git  \\push 'a  b'", "git push 'a  b'"], ["git \\push *", "git push *"]],
     ["./*.sh a; * b", ["./*.sh a", "* b"], []],
     ["cd src 2>/dev/null && git status", ["git status"], ["git status *"]],
     ["X=1", [], []],

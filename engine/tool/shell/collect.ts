@@ -8,8 +8,8 @@ import type { InstanceContext } from "../../foundation/instance/InstanceRef.ts"
 import * as Shell from "../../project/shell/Shell.ts"
 import { outsideProject } from "../outsideProject.ts"
 import * as BashArity from "./BashArity.ts"
-import { assignments, commands, nameOffset, parts, source, starts, withoutCommand } from "./commands.ts"
-import { expandPath, type Surroundings } from "./expandPath.ts"
+import { assignments, commands, parts, source, starts, withoutCommand } from "./commands.ts"
+import { expandPath, plainWord, type Surroundings } from "./expandPath.ts"
 import { parse } from "./parse.ts"
 import { CWD, pathArgs, takesPaths } from "./pathArgs.ts"
 import { pieces } from "./pieces.ts"
@@ -61,9 +61,12 @@ export const collect = Effect.fn("ShellTool.collect")(function* (
     if (takesPaths(name, isCmd)) yield* Effect.forEach(pathArgs(tokens, { ps, isCmd }).flatMap(pathsIn), addDirectoryOf)
     if (name === "" || CWD.has(name)) return []
     const text = source(command)
-    scan.patterns.add(text).add(text.slice(nameOffset(command)))
     const operation = BashArity.prefix(tokens.map(({ text }) => text)).join(" ")
-    for (const words of [operation, assignments(command) + operation])
+    const plain = BashArity.prefix(tokens.map(({ text }) => plainWord(text, ps)))
+    const rest = text.slice(tokens[plain.length - 1]?.end).trimStart()
+    // Quotes, tabs and what stands before the name don't get round a rule for `rm *`.
+    scan.patterns.add(text).add([...plain, ...(rest ? [rest] : [])].join(" "))
+    for (const words of [operation, assignments(command) + operation, plain.join(" ")])
       for (const pattern of exactly(words)) scan.always.add(`${pattern} *`)
     return [command.id]
   })

@@ -5,6 +5,8 @@ export interface Token {
   readonly type: string
   /** As it is written, quotes included. */
   readonly text: string
+  /** Where it ends within the command. */
+  readonly end: number
 }
 
 /** Those in pipelines, lists and substitutions count too, each after the one that contains it. */
@@ -20,7 +22,7 @@ export const parts = (command: Node): ReadonlyArray<Token> =>
       if (child.type === "command_elements") return child.children.filter(({ type }) => !separators.has(type))
       return tokenTypes.has(child.type) ? [child] : []
     })
-    .map(({ type, text }) => ({ type, text }))
+    .map(({ type, text, endIndex }) => ({ type, text, end: endIndex - command.startIndex }))
 
 /** The statement whose redirections are the command's: in `a && b > file` those of the whole line are `b`'s. */
 const redirected = (command: Node): Node | undefined => {
@@ -37,12 +39,13 @@ export const source = (command: Node): string => {
 
 const nameOf = (command: Node) => command.children.find(({ type }) => type === "command_name")
 
-/** Assignments and redirections may come first. Rules for the command itself hold nevertheless. */
-export const nameOffset = (command: Node): number => (nameOf(command) ?? command).startIndex - command.startIndex
-
 /** `CI=1 ` in `CI=1 npm test`. */
-export const assignments = (command: Node): string =>
-  command.firstChild?.type === "variable_assignment" ? command.text.slice(0, nameOffset(command)) : ""
+export const assignments = (command: Node): string => {
+  const name = nameOf(command)
+  return name && command.firstChild?.type === "variable_assignment"
+    ? command.text.slice(0, name.startIndex - command.startIndex)
+    : ""
+}
 
 /** Into a file, not into another output or nowhere. */
 const writesFile = /^(?:\d+|\*|\{\w+\})?(?:&>>?|>>|>\||>&|<>|>)(?!\s*(?:&?(?:\d+-?|-)|\/dev\/null|\$null)$)/i

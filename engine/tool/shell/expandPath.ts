@@ -20,6 +20,10 @@ const unquote = (text: string): string =>
     return double?.replace(/\\(["\\$`])/g, "$1") ?? single ?? escaped ?? ""
   })
 
+/** A word as the shell understands it, as far as its text tells. */
+export const plainWord = (text: string, ps: boolean): string =>
+  ps ? unquotePowerShell(text).replace(/`(.)/g, "$1") : unquote(text.replace(/\\\n|\$(?=["'])/g, ""))
+
 const unquotePowerShell = (text: string): string => /^(["'])(.*)\1$/s.exec(text)?.[2] ?? text
 
 const home = (text: string): string => {
