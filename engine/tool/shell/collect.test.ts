@@ -129,6 +129,7 @@ layer(LayerNode.compile(FSUtil.node))("what a command line needs permission for"
     ["cd ../out && rm -r ../out/*.txt ../gone/b", "bash", ["../out", "../gone"]],
     [`cat "../out"/a.txt; cp src '../a b/c' ../a\\ c/d`, "bash", ["../out", "../a b", "../a c"]],
     ["cat {/etc/hosts,src/main.ts} ../{out,gone}/a", "bash", ["/etc", "../out", "../gone"]],
+    ["cp --target-directory=../out src/main.ts; rm --recursive --interactive=never src", "bash", ["../out"]],
     ["mkdir -p ~/.none/b && touch ~", "bash", ["~/.none", "~"]],
     ["echo $(cat /etc/hosts); chmod +x /bin/x", "bash", ["/etc", "/bin"]],
     [`ls /etc; cat "$HOME/x" src/main.ts *; rm -/x`, "bash", []],

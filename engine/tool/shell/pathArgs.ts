@@ -25,5 +25,10 @@ export const pathArgs = ([command, ...args]: ReadonlyArray<Token>, { ps, isCmd }
     ps
       ? type === "command_parameter"
       : text.startsWith("-") || (isCmd && text.startsWith("/")) || (command?.text === "chmod" && text.startsWith("+"))
-  return args.filter((arg) => !isOption(arg)).map(({ text }) => text)
+  return args.flatMap((arg) => {
+    if (!isOption(arg)) return [arg.text]
+    // As in `cp --target-directory=/etc a`.
+    const value = ps ? undefined : /^--[\w-]+=(.+)$/s.exec(arg.text)?.[1]
+    return value === undefined ? [] : [value]
+  })
 }
