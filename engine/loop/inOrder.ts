@@ -3,7 +3,16 @@ import type { SessionID } from "../foundation/identifier/SessionID.ts"
 import * as KeyedMutex from "../foundation/lock/KeyedMutex.ts"
 
 const queues = KeyedMutex.makeUnsafe<SessionID>()
-const heard = new Set<SessionID>()
+
+/** How many messages of a session plugins hear of at this moment: they can add one while they hear of another. */
+const heard = new Map<SessionID, number>()
+
+const count = (sessionID: SessionID, change: 1 | -1) =>
+  Effect.sync(() => {
+    const now = (heard.get(sessionID) ?? 0) + change
+    if (now === 0) heard.delete(sessionID)
+    else heard.set(sessionID, now)
+  })
 
 /** A session's messages are made in the order of their requests, however long the pictures of one take. */
 export const inOrder =
@@ -19,7 +28,7 @@ export const whileHeard =
   (sessionID: SessionID) =>
   <A, E, R>(hook: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> =>
     Effect.acquireUseRelease(
-      Effect.sync(() => heard.add(sessionID)),
+      count(sessionID, 1),
       () => hook,
-      () => Effect.sync(() => heard.delete(sessionID)),
+      () => count(sessionID, -1),
     )

@@ -125,7 +125,9 @@ describe("the session routes", () => {
     const hook = `{ "chat.message": ({ sessionID }, { parts }) => globalThis.addNote(sessionID, parts[0].text) }`
     const place = engine.folder({ ".tessaret/plugin/note.js": `export default async () => (${hook})` })
     const note = async (id: string, heard: string) => {
-      if (heard !== "note") await engine.ask(place, `POST /session/${id}/message`, say("note", { noReply: true }))
+      if (heard === "note") return
+      for (let notes = 0; notes < 2; notes++)
+        await engine.ask(place, `POST /session/${id}/message`, say("note", { noReply: true }))
     }
     Object.assign(globalThis, { addNote: note })
     const { body: session } = await engine.ask(place, "POST /session")
