@@ -3,6 +3,7 @@ import { expect, it } from "vitest"
 import { sha256 } from "../../files/sha256.ts"
 import { temporaryFolder } from "../../testing/temporaryFolder.ts"
 import { forLists, PreviewPictures } from "../svg-edit/PreviewPictures.ts"
+import { withAlikeFonts } from "../svg-edit/withAlikeFonts.ts"
 import { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import { CalibrationPages, type DeckSlide } from "./CalibrationPages.ts"
 
@@ -18,4 +19,12 @@ it("draws no picture again because the deck was read without any, as for an expo
   read()
   expect(read()[0]!.draw()).toBe(drawn)
   expect(await drawn).toMatch(/^data:/)
+})
+
+it("names fonts of the same widths in previews, for machines that lack those of the deck", () => {
+  const text = (families: string) => `<text font-family="${families}">a</text>`
+  expect(withAlikeFonts(text("'Times New Roman', SimSun"))).toBe(
+    text("'Times New Roman', Liberation Serif, Tinos, Nimbus Roman, SimSun"),
+  )
+  expect(withAlikeFonts(text("Lato"))).toBe(text("Lato"))
 })

@@ -5,6 +5,7 @@ import type { IndexedSlide, LoadedSlide } from "../svg-edit/LocalSlideEditingPer
 import { forSlides, PreviewPictures } from "../svg-edit/PreviewPictures.ts"
 import { inlineSvgProjectImages } from "../svg-edit/projectImages.ts"
 import { textsOffPage } from "../svg-edit/textsOffPage.ts"
+import { withAlikeFonts } from "../svg-edit/withAlikeFonts.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import type { CalibrationSourcePage } from "./CalibrationSource.ts"
 import { Recollection } from "./Recollection.ts"
@@ -122,7 +123,8 @@ export class CalibrationPages {
     })
   }
 
-  async #draw(size: PreviewSize, projectRoot: string, svg: string): Promise<string | undefined> {
+  async #draw(size: PreviewSize, projectRoot: string, page: string): Promise<string | undefined> {
+    const svg = withAlikeFonts(page)
     const inlined = await inlineSvgProjectImages({ projectRoot, svg, pictures: this.#pictures[size] })
     const url = `data:image/svg+xml;base64,${Buffer.from(inlined).toString("base64")}`
     return url.length > longestPreview ? undefined : url
