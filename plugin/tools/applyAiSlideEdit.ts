@@ -9,7 +9,7 @@ import { answer, defineTool } from "../Tool.ts"
 export const applyAiSlideEditTool = (options: PluginOptions) =>
   defineTool({
     description:
-      "Proposes the requested edit of one slide, as a list of edit commands. Everything but the commands is carried over from the request's context, to the letter.",
+      "Proposes the requested edit of one slide, as a list of edit commands. Everything but the commands is carried over from the request's context, to the letter. An edit that was refused can be mended and sent again.",
     args: calibrationProposalEditRequestSchema.omit({ projectId: true }),
     run: (edit, context) =>
       inTurn(context.directory, async () => {

@@ -96,10 +96,9 @@ export class LocalCalibrationProposalService {
     requireInScope(proposal.scope, commands, elements)
     requireAllowed(pageRules(page.project, page.isLocked), commands, () => elements)
     const edited = this.#edited(page, commands)
-    // Of a whole deck, some pages are already as their user wants them.
-    if (edited.digest === sourceDigest && !isDeckScope(proposal.scope)) {
-      throw new Error("AI Slide edit commands did not change the page")
-    }
+    const isUnchanged = edited.digest === sourceDigest
+    // Without commands the agent says that the page is already as its user wants it.
+    if (isUnchanged && commands.length > 0) throw new Error("AI Slide edit commands did not change the page")
     this.#requireOnPage(page.svg, edited.svg)
     await this.#options.content.writeBlob(page.project.projectPath, edited.digest, edited.svg)
     const { projectRevision } = request
@@ -116,6 +115,8 @@ export class LocalCalibrationProposalService {
       summary: summaryOf(commands),
       updatedAt: this.#now(),
     })
+    // Nobody has to say yes to nothing.
+    if (isUnchanged && !isDeckScope(proposal.scope)) return this.#resolve(completed, "ACCEPTED")
     return risk === "LOW" ? this.#acceptUnasked(completed, slideId) : completed
   }
 

@@ -46,7 +46,7 @@ export const buildAiSlideModificationPrompt = (
     "The elementId of every command must exactly match an id in editableElements. Never invent or infer one.",
     "A new line in a text begins a paragraph or an item: lines that are full end by themselves. Elements with the same partOf belong to one chart or table, which moves and goes as a whole; the numbers in its texts decide how large its parts are.",
     ...(keepsWords ? ["The words of this deck stay as they are: change only looks and places."] : []),
-    ...(elementId === undefined ? ["If the slide is already as the instruction wants it, send no commands."] : []),
+    "If the slide is already as the instruction wants it, send no commands.",
     "Use only the controlled SVG edit commands. Don't read or write files, run shell commands, edit another slide, or check or export the deck afterwards.",
     `AI_SLIDE_EDIT_CONTEXT=${JSON.stringify(context)}`,
   ].join("\n")

@@ -30,7 +30,7 @@ export const measureLines = (paragraphs: readonly Paragraph[], factor: number, w
   const apart = usual(true) ?? next
   const hangs = Map.groupBy(
     paragraphs.filter((paragraph) => paragraph.lines.length > 1),
-    ({ words }) => isItem(words),
+    ({ words }) => listMarkOf(words) !== "",
   )
   return {
     top: first.y,
@@ -49,8 +49,6 @@ export const measureLines = (paragraphs: readonly Paragraph[], factor: number, w
     },
   }
 }
-
-const isItem = (words: string) => listMarkOf(words) !== ""
 
 export const arrangeLines = (paragraphs: readonly (readonly Element[])[], { top, stepTo }: LineMeasures): void => {
   let y: number | undefined

@@ -483,6 +483,13 @@ it.each(["locked", "empty"])(
   },
 )
 
+it("is done with a slide that is already as its user wants it, and asks nobody", async () => {
+  using test = await open(agent(() => []))
+  await test.ask("one title", { kind: "PAGE", pageId: test.on(0).pageId })
+  const { proposal, activity, draft } = await test.settled()
+  expect([proposal?.status, activity?.status, draft.status]).toEqual(["ACCEPTED", "COMPLETED", "CLEAN"])
+})
+
 it("keeps the words of a deck from the agent that its user may only make beautiful", async () => {
   const refusals: (string | undefined)[] = []
   using test = await open(
