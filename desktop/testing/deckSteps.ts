@@ -25,7 +25,12 @@ export const exportDeck = async (vantelo: RunningVantelo, page: Page): Promise<s
   const dialog = await opened
   const destination = join(vantelo.home, "deck.pptx")
   await dialog.fill("[name=path]", destination)
-  await dialog.getByRole("button", { name: "OK" }).click()
+  // It may close before the click is confirmed.
+  const closed = dialog.waitForEvent("close")
+  await dialog
+    .getByRole("button", { name: "OK" })
+    .click()
+    .catch(() => closed)
   return destination
 }
 
