@@ -60,6 +60,8 @@ const small: ReadonlySet<string> = new Set(["text", "style", "layout"])
 export const riskOf = ({ kind }: CalibrationScope, commands: readonly SvgEditCommand[]): "LOW" | "HIGH" =>
   kind === "ELEMENT" && commands.every(({ type }) => small.has(categories[type])) ? "LOW" : "HIGH"
 
-/** For the page to put into words: how many changes, and of which kinds. */
+/** For the page to put into words: how many changes, and of which kinds, or that the slide is done without any. */
 export const summaryOf = (commands: readonly SvgEditCommand[]): string =>
-  `commands:${commands.length};categories:${[...new Set(commands.map(({ type }) => categories[type]))].join(",")}`
+  commands.length === 0
+    ? "pages:1/1"
+    : `commands:${commands.length};categories:${[...new Set(commands.map(({ type }) => categories[type]))].join(",")}`
