@@ -151,6 +151,8 @@ it("breaks a title where its room ends, and lets nobody make two titles of it", 
   ])
   // The deck makes a paragraph of each of these marks.
   expect(typed.match(/data-paragraph-line-break/g)).toHaveLength(1)
+  // Its part of the page covers it still.
+  expect(long).toContain('data-pptx-bounds="60 50 400 142"')
   const larger = apply(titled, { type: "set-style", elementId: "t", fontSize: 60 })
   expect(linesIn(larger)).toEqual(["60 96 Trips", "60 168 doubled"])
 })

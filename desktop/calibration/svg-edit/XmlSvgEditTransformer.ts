@@ -17,8 +17,9 @@ import { type Box, identity, type Matrix, multiply, parseTransform, transformBox
 import { nativeGroupAround } from "./nativeData.ts"
 import { inherited, numberAttribute, readCanvas, readPage, writePage } from "./SvgPage.ts"
 import { typedText } from "./paragraphs.ts"
-import { mainLook } from "./textLines.ts"
+import { mainLook, sizeOf } from "./textLines.ts"
 import { longestLineOf } from "./textRoom.ts"
+import { lettersIn } from "./textsOffPage.ts"
 
 export interface SvgImageReference {
   readonly id: string
@@ -91,7 +92,12 @@ export class XmlSvgEditTransformer {
       const command = svgEditCommandSchema.parse(given)
       const element = elements.get(command.elementId)
       if (!element) throw new Error(`SVG element ${command.elementId} was not found`)
-      applyCommand(element, command, { images, matrixOf, roomOf: (text) => this.#roomOf(text) })
+      applyCommand(element, command, {
+        images,
+        matrixOf,
+        roomOf: (text) => this.#roomOf(text),
+        lettersOf: (text) => lettersIn(this.#boxOf(text), sizeOf(text)),
+      })
     }
     const edited = writePage(document)
     return { svg: edited, digest: sha256(edited) }

@@ -1,7 +1,7 @@
 /** Each module of a page declares its box, in the measures of the page: the deck puts its chart or table there. */
 import type { Element } from "@xmldom/xmldom"
 import { withDescendants } from "../../runtime/svg/SvgDocument.ts"
-import type { Box } from "./Matrix.ts"
+import { type Box, joinBoxes } from "./Matrix.ts"
 import { readCanvas } from "./SvgPage.ts"
 
 const attribute = "data-pptx-bounds"
@@ -31,6 +31,21 @@ export const moveBounds = (element: Element, dx: number, dy: number): void => {
     const [x, width] = shift(bounds.x, bounds.width, dx, canvas.width)
     const [y, height] = shift(bounds.y, bounds.height, dy, canvas.height)
     if (width > 0 && height > 0) writeBounds(part, { x, y, width, height })
+  }
+}
+
+/** A module covers what is in it, as far as the page reaches. A chart is as large as before, whatever its labels say. */
+export const coverInBounds = (element: Element, content: Box): void => {
+  const canvas = readCanvas(element.ownerDocument!.documentElement!)
+  for (let each = element.parentNode as Element | null; each?.getAttribute; each = each.parentNode as Element | null) {
+    if (each.hasAttribute("data-pptx-replace-with")) return
+    const bounds = readBounds(each)
+    if (!bounds) continue
+    const { x, y, width, height } = joinBoxes([bounds, content])
+    const [left, top] = [Math.max(0, Math.floor(x)), Math.max(0, Math.floor(y))]
+    const right = Math.min(canvas.width, Math.ceil(x + width))
+    const bottom = Math.min(canvas.height, Math.ceil(y + height))
+    writeBounds(each, { x: left, y: top, width: right - left, height: bottom - top })
   }
 }
 
