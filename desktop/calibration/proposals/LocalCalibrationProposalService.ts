@@ -3,6 +3,7 @@ import {
   calibrationProposalEditRequestSchema,
   type CalibrationTask,
 } from "@vantelo/contracts/calibrationCommands"
+import { runsOffSlide } from "@vantelo/contracts/runsOffSlide"
 import type { SvgEditCommand } from "@vantelo/contracts/slideEditing"
 import type { ProposalPage, StoredProposal } from "../stores/CalibrationProposal.ts"
 import type { LocalCalibrationContentStore } from "../stores/LocalCalibrationContentStore.ts"
@@ -13,7 +14,6 @@ import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPe
 import type { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
 import { pageRules, requireAllowed } from "../svg-edit/allowedChanges.ts"
 import type { LoadedSlide, LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
-import { textsOffPage } from "../svg-edit/textsOffPage.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import type { CalibrationVersionService } from "../workspace/CalibrationVersionService.ts"
 import { isDeckScope, requireInScope, riskOf, summaryOf } from "./slideEditScope.ts"
@@ -130,10 +130,13 @@ export class LocalCalibrationProposalService {
 
   /** The agent doesn't see the page. */
   #requireOnPage(before: string, after: string): void {
-    const { transformer } = this.#options
-    const known = new Set(textsOffPage(transformer.inspect(before)).map(({ id }) => id))
-    const text = textsOffPage(transformer.inspect(after)).find(({ id }) => !known.has(id))
-    if (text) throw new Error(`${text.id} would run off the slide: shorten it, or make it smaller`)
+    const refused = (svg: string) => {
+      const { canvas, elements } = this.#options.transformer.inspect(svg)
+      return elements.filter((element) => runsOffSlide(element, canvas)).map(({ id }) => id)
+    }
+    const known = new Set(refused(before))
+    const text = refused(after).find((id) => !known.has(id))
+    if (text) throw new Error(`${text} would run off the slide: shorten it, or make it smaller`)
   }
 
   /** Takes the place of no draft that the user has written since the request: there the user decides. */

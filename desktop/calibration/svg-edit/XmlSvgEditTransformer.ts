@@ -1,5 +1,6 @@
 /** Tells what can be edited on a page, and edits it. It reads and writes no files. */
 import type { Element } from "@xmldom/xmldom"
+import { lettersIn } from "@vantelo/contracts/runsOffSlide"
 import {
   editableSvgElementSchema,
   type EditableSvgElement,
@@ -19,7 +20,6 @@ import { inherited, numberAttribute, readCanvas, readPage, writePage } from "./S
 import { typedText } from "./paragraphs.ts"
 import { mainLook, sizeOf } from "./textLines.ts"
 import { longestLineOf } from "./textRoom.ts"
-import { lettersIn } from "./textsOffPage.ts"
 
 export interface SvgImageReference {
   readonly id: string

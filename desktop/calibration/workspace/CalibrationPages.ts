@@ -1,10 +1,10 @@
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import { runsOffSlide } from "@vantelo/contracts/runsOffSlide"
 import { type EditableSlideDocument, editableSlideDocumentSchema } from "@vantelo/contracts/slideEditing"
 import type { DraftText } from "../stores/SqliteCalibrationPersistence.ts"
 import type { IndexedSlide, LoadedSlide } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import { forSlides, PreviewPictures } from "../svg-edit/PreviewPictures.ts"
 import { inlineSvgProjectImages } from "../svg-edit/projectImages.ts"
-import { textsOffPage } from "../svg-edit/textsOffPage.ts"
 import { withAlikeFonts } from "../svg-edit/withAlikeFonts.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import type { CalibrationSourcePage } from "./CalibrationSource.ts"
@@ -99,7 +99,7 @@ export class CalibrationPages {
       contentDigest: loaded.sourceDigest,
       editableElementCount: inspected?.elements.length ?? 0,
       locked,
-      runsOff: inspected !== undefined && textsOffPage(inspected).length > 0,
+      runsOff: inspected?.elements.some((element) => runsOffSlide(element, inspected.canvas)) ?? false,
       // More elements than the record allows: such a page can still be changed by words.
       document: inspected && this.#document(digest, { ...state, ...inspected }),
     }
