@@ -50,8 +50,8 @@ export interface CalibrationReaderOptions {
   readonly proposals: SqliteCalibrationProposalPersistence
   readonly workflows: Pick<SqliteWorkflowPersistence, "loadLatestRun">
   readonly agentAvailable: (projectPath: string) => Promise<boolean>
-  /** Brings files and rows together again that a dead process left apart. */
   readonly pageOwner: (project: ProjectSnapshot) => Promise<PageOwner>
+  /** Brings files and rows together again that a dead process left apart. */
   readonly settle: (project: ProjectSnapshot) => Promise<void>
 }
 

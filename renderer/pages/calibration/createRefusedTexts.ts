@@ -1,7 +1,7 @@
 import { createMemo, type Accessor } from "solid-js"
 import type { EditableSvgElement } from "@vantelo/contracts/slideEditing"
 import type { CalibrationRecord } from "./createCalibrationRecord.ts"
-import { runsOffSlide } from "./runsOffSlide.ts"
+import { runsOffSlide } from "@vantelo/contracts/runsOffSlide"
 
 export interface RefusedTexts {
   /** Whether the export will refuse the deck for this text of the slide in view. */
