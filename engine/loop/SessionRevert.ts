@@ -67,7 +67,7 @@ export const layer = Layer.effect(
     const read = (sessionID: SessionID) => Effect.orDie(sessions.get(sessionID))
     const messagesOf = (sessionID: SessionID) => Effect.orDie(sessions.messages({ sessionID }))
 
-    /** What the user has done to other files since then stays. */
+    /** What the user has done since then stays. */
     const bringForward = Effect.fnUntraced(function* ({ id, revert }: SessionInfo) {
       if (!revert?.snapshot) return
       const files = patchesFrom(yield* messagesOf(id), revert).flatMap((patch) => patch.files)
@@ -91,7 +91,7 @@ export const layer = Layer.effect(
       // If the engine is killed now, the files can still be brought forward.
       yield* sessions.setRevert({ sessionID, revert: { ...point, snapshot } })
       // Without a snapshot there is no way forward again, so the files stay as they are.
-      if (snapshot) yield* snapshots.revert(patchesFrom(messages, point))
+      if (snapshot) yield* snapshots.revert(patchesFrom(messages, point), snapshot)
       const diff = snapshot ? yield* snapshots.diff(snapshot) : undefined
 
       const diffs = yield* summaries.computeDiff({ messages: messagesFrom(messages, point) })

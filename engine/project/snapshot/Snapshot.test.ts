@@ -278,6 +278,26 @@ describe("taking back what an agent did", () => {
     }),
   )
 
+  live("keeps what others have changed before it comes forward again", ({ repository: { write, read } }) =>
+    Effect.gen(function* () {
+      const { track, patch, revert } = yield* Snapshot.Service
+      const lines = (first: string, last: string) => `${first}\n${"same\n".repeat(8)}${last}\n`
+      write({ "both.txt": lines("a", "b") })
+      const before = (yield* track())!
+      write({ "both.txt": lines("agent", "b"), "new.txt": "agent\n", "gone.txt": "agent\n" })
+      const changed = yield* patch(before)
+      const latest = (yield* track())!
+      yield* revert([changed], latest)
+      write({ "both.txt": lines("a", "user"), "new.txt": "user\n" })
+      yield* revert([{ hash: latest, files: changed.files }])
+      assert.deepStrictEqual(["both.txt", "new.txt", "gone.txt"].map(read), [
+        lines("agent", "user"),
+        "user\n",
+        "agent\n",
+      ])
+    }),
+  )
+
   live("never deletes a file behind a link that took the place of a folder", ({ repository }) =>
     Effect.gen(function* () {
       const { track, patch, revert } = yield* Snapshot.Service

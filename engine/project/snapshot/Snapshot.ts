@@ -45,9 +45,9 @@ export interface Interface {
   readonly restore: (hash: string) => Effect.Effect<void>
   /**
    * Puts these files back, and deletes those that didn't exist. The first patch that names a file counts. What others have
-   * changed since the patches were made stays.
+   * changed since the patches were made stays. So does what they change from now on, when the files go to `latest` again.
    */
-  readonly revert: (patches: ReadonlyArray<Patch>) => Effect.Effect<void>
+  readonly revert: (patches: ReadonlyArray<Patch>, latest?: string) => Effect.Effect<void>
   /** How the whole working tree differs from the snapshot. */
   readonly diff: (hash: string) => Effect.Effect<string>
   readonly diffFull: (from: string, to: string) => Effect.Effect<ReadonlyArray<FileDiff>>
@@ -179,18 +179,24 @@ export const layer = Layer.effect(
         ),
       ),
 
-      revert: Effect.fn("Snapshot.revert")((patches) =>
+      revert: Effect.fn("Snapshot.revert")((patches, latest) =>
         exclusively((repository) =>
           withIndex(
             repository,
             "kept",
             Effect.fnUntraced(function* (git) {
+              const forward = latest && { hash: latest, files: patches.flatMap(({ files }) => files) }
+              // If the engine is killed on the way, nobody knows what this has left behind.
+              if (forward) yield* leftBehind.record(repository, forward, undefined)
               const done = yield* mergeBack(repository, git, patches)
               const others = patches.map(({ hash, files }) => ({
                 hash,
                 files: files.filter((file) => !done.has(file)),
               }))
               yield* revertFiles(repository, git, others)
+              if (!forward) return
+              yield* refreshIndex(repository, git, repository.directory)
+              yield* leftBehind.record(repository, forward, textOf((yield* git(["write-tree"])).stdout))
             }),
           ),
         ),

@@ -19,11 +19,7 @@ const recordsOf = Effect.fnUntraced(function* (repository: SnapshotRepository, h
   return Option.getOrElse(Schema.decodeOption(Records)(text), () => [])
 })
 
-export const record = Effect.fnUntraced(function* (
-  repository: SnapshotRepository,
-  { hash, files }: Patch,
-  tree: string,
-) {
+export const record = Effect.fnUntraced(function* (repository: SnapshotRepository, { hash, files }: Patch, tree = "") {
   const fs = yield* FSUtil.Service
   const records = [...(yield* recordsOf(repository, hash)), { files, tree }]
   yield* fs.writeWithDirs(fileOf(repository, hash), JSON.stringify(records))
@@ -33,5 +29,5 @@ export const record = Effect.fnUntraced(function* (
 export const load = Effect.fnUntraced(function* (repository: SnapshotRepository, { hash, files }: Patch) {
   const records = yield* recordsOf(repository, hash)
   const isNoted = (noted: ReadonlySet<string>) => files.every((file) => noted.has(file))
-  return records.findLast((each) => isNoted(new Set(each.files)))?.tree
+  return records.findLast((each) => isNoted(new Set(each.files)))?.tree || undefined
 })
