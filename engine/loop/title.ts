@@ -1,3 +1,4 @@
+import { AbortedError } from "../foundation/MessageError.ts"
 import type { User, WithParts } from "../session/record/Message.ts"
 import type { Part } from "../session/record/Part.ts"
 
@@ -10,9 +11,15 @@ export interface Opening {
 
 const isOwn = (part: Part) => part.type !== "text" || part.synthetic !== true
 
-/** Only while the user has said nothing more: later, a title would speak of the first wish alone. */
+/**
+ * Only while the user has said nothing more: later, a title would speak of the first wish alone. A wish that was stopped doesn't
+ * count, since its title was stopped too.
+ */
 export const openingOf = (history: ReadonlyArray<WithParts>): Opening | undefined => {
-  const isReal = ({ info, parts }: WithParts) => info.role === "user" && parts.some(isOwn)
+  const stopped = history.flatMap(({ info }) =>
+    info.role === "assistant" && AbortedError.isInstance(info.error) ? [info.parentID] : [],
+  )
+  const isReal = ({ info, parts }: WithParts) => info.role === "user" && parts.some(isOwn) && !stopped.includes(info.id)
   const index = history.findIndex(isReal)
   const message = history[index]
   if (message?.info.role !== "user" || history.slice(index + 1).some(isReal)) return undefined
