@@ -1,5 +1,6 @@
 import { assert, layer } from "@effect/vitest"
-import { Cause, Effect, Exit, Layer } from "effect"
+import { Cause, Effect, Exit, Fiber, Layer } from "effect"
+import { existsSync } from "node:fs"
 import { pathToFileURL } from "node:url"
 import type { SubtaskPart } from "../session/record/Part.ts"
 import * as Command from "./command/Command.ts"
@@ -170,6 +171,20 @@ layer(engineLoop([[McpPrompts.node, server]]), { excludeTestServices: true })("a
       assert.match(JSON.stringify(heard("session.error").map(({ data }) => data)), message)
       assert.deepStrictEqual(yield* messages, [])
       assert.notProperty(folder.files(), "begun")
+    }),
+  )
+
+  it.effect("ends with what it runs when it is stopped before its text is there", () =>
+    Effect.gen(function* () {
+      const { run, cancel, folder, messages, model } = yield* openCommands({
+        slow: { template: "Say !`touch begun; sleep 60`" },
+      })
+      const running = yield* Effect.forkChild(run("slow"))
+      while (!existsSync(folder.path("begun"))) yield* Effect.sleep(20)
+      yield* cancel
+      yield* Fiber.join(running)
+      assert.deepStrictEqual((yield* messages).map(textOf), ["Say", ""])
+      assert.lengthOf(model.requests, 0)
     }),
   )
 })

@@ -129,7 +129,7 @@ export const layer = Layer.effect(
       run.step++
       if (run.step === 1) {
         const title = titles.ensure({ session, model: user.model, history })
-        yield* runs.beside(session.id, title)
+        yield* runs.beside(session.id, Effect.ignoreCause(title))
       }
       const step = { ...situation, run, history, model: yield* choices.model(session.id, user.model) }
       if (task) return () => doTask(step, task)

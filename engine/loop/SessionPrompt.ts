@@ -190,7 +190,7 @@ export const layer = Layer.effect(
         const ready = yield* Latch.make()
         return yield* runs.startShell(sessionID, lastAssistant(sessionID), userShell.run(input, ready), ready)
       }),
-      command: Effect.fn("SessionPrompt.command")((input) => commands.run(input, prompt)),
+      command: Effect.fn("SessionPrompt.command")((input) => arrivingOnce(commands.run(input, prompt))),
       resolvePromptParts,
     })
   }),

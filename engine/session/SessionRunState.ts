@@ -30,8 +30,8 @@ export interface Interface {
     work: Work<E>,
     ready?: Latch.Latch,
   ) => Work<E | E2 | BusyError>
-  /** Begins what may last longer than the run that it belongs to. A cancellation ends it all the same. */
-  readonly beside: (sessionID: SessionID, work: Effect.Effect<void, unknown>) => Effect.Effect<void>
+  /** Begins what belongs to a prompt and isn't its run. A cancellation ends it, too. */
+  readonly beside: <A, E>(sessionID: SessionID, work: Effect.Effect<A, E>) => Effect.Effect<Fiber.Fiber<A, E>>
 }
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/SessionRunState") {}
@@ -63,7 +63,7 @@ export const layer = Layer.effect(
             return runner ? Effect.asVoid(Effect.forkIn(runner.cancel, scope)) : Effect.void
           })
           yield* Effect.asVoid(Effect.acquireRelease(endWithSession, (stop) => stop))
-          return { scope, runners, companions: new Map<SessionID, Set<Fiber.Fiber<void>>>() }
+          return { scope, runners, companions: new Map<SessionID, Set<Fiber.Fiber<unknown, unknown>>>() }
         }),
       { endsWork: true },
     )
@@ -126,12 +126,15 @@ export const layer = Layer.effect(
         const { scope, companions } = yield* InstanceState.get(state)
         const present = companions.get(sessionID) ?? new Set()
         companions.set(sessionID, present)
-        const fiber = yield* Effect.forkIn(Effect.ignoreCause(work), scope)
+        const isStopped = yield* stoppedSince(sessionID)
+        const unlessStopped = Effect.suspend(() => (isStopped() ? Effect.interrupt : work))
+        const fiber = yield* Effect.forkIn(unlessStopped, scope)
         present.add(fiber)
         fiber.addObserver(() => {
           present.delete(fiber)
           if (present.size === 0 && companions.get(sessionID) === present) companions.delete(sessionID)
         })
+        return fiber
       }),
     })
   }),
