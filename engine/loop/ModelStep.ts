@@ -100,11 +100,11 @@ export const layer = Layer.effect(
       return isLast ? [...messages, { role: "assistant" as const, content: MAX_STEPS_PROMPT }] : messages
     })
 
-    /** How often the model has answered this message in a wrong form. */
-    const failedAttempts = Effect.fnUntraced(function* ({ history, user }: Input, { id }: Assistant) {
+    /** What the model has done so far to answer the message. */
+    const attempts = Effect.fnUntraced(function* ({ history, user }: Input, { id }: Assistant) {
       const earlier = history.filter(({ info }) => info.role === "assistant" && info.parentID === user.id)
-      const now = yield* Effect.provideService(MessageV2.parts(id), Database.Service, database)
-      return wrongAnswers([...earlier.flatMap(({ parts }) => parts), ...now])
+      const latest = yield* Effect.provideService(MessageV2.parts(id), Database.Service, database)
+      return { retries: wrongAnswers([...earlier.flatMap(({ parts }) => parts), ...latest]), latest }
     })
 
     /** An answer that ended well can still not be what was asked for. */
@@ -112,14 +112,15 @@ export const layer = Layer.effect(
       const { finish, error } = message
       const { format } = input.user
       if (!finish || finish === "unknown" || error) return undefined
-      const retries = format?.type === "json_schema" ? yield* failedAttempts(input, message) : 0
-      const goesOn = format?.type !== "json_schema" || retries <= format.retryCount
-      if (finish === "tool-calls" && goesOn) return undefined
+      if (finish === "tool-calls" && format?.type !== "json_schema") return undefined
       if (finish === "content-filter") {
         const reason = "The response was blocked by the provider's content filter"
         return new MessageError.ContentFilterError({ message: reason }).toObject()
       }
       if (format?.type !== "json_schema") return undefined
+      const { retries, latest } = yield* attempts(input, message)
+      const goesOn = latest.some(({ type }) => type === "tool") && retries <= format.retryCount
+      if (finish === "tool-calls" && goesOn) return undefined
       const reason = "Model did not produce structured output"
       return new MessageError.StructuredOutputError({ message: reason, retries }).toObject()
     })

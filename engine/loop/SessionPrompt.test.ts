@@ -264,6 +264,7 @@ layer(loopServices([weather, careful, slow, count]), { excludeTestServices: true
       const format = { type: "json_schema", schema, retryCount: 1 } as const
       const { ask, model } = yield* openAgent([
         [asks("Never"), call("StructuredOutput", { town: "Rome" })],
+        [asks("Nothing"), ["Rome", finish("tool-calls")]],
         [({ results }) => results.length === 0, call("StructuredOutput", { city: 5 })],
         [({ prompt }) => prompt === "Which city?", call("StructuredOutput", { city: "Rome" })],
         [() => true, call("StructuredOutput", {})],
@@ -274,6 +275,7 @@ layer(loopServices([weather, careful, slow, count]), { excludeTestServices: true
       const failed = errorOf(yield* ask("Never", { format }))
       assert.deepInclude(failed, { name: "StructuredOutputError" })
       assert.lengthOf(model.requests, 4)
+      assert.strictEqual(errorOf(yield* ask("Nothing", { format }))?.name, "StructuredOutputError")
     }),
   )
 
