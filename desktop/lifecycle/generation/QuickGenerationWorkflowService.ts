@@ -164,14 +164,6 @@ export class QuickGenerationWorkflowService {
     })
   }
 
-  /** The same brief goes on where it was. Another one draws every page anew, in a session that knows nothing of the first. */
-  async #wishOf(projectId: string, prompt: string): Promise<Wish> {
-    const { brief: earlier, drawnSince } = await this.#options.workflowRuns.latestProgress(projectId)
-    const brief = digestOf(prompt)
-    const isAnother = earlier !== undefined && earlier !== brief
-    return { isAnother, brief, drawnSince: isAnother ? this.#now() : drawnSince }
-  }
-
   async startStandard(input: {
     readonly projectId: string
     readonly projectRevision: number
@@ -200,6 +192,14 @@ export class QuickGenerationWorkflowService {
     await onCancelRequested?.()
     await this.#pause(() => this.#released(projectId))
     return this.load(projectId)
+  }
+
+  /** The same brief goes on where it was. Another one draws every page anew, in a session that knows nothing of the first. */
+  async #wishOf(projectId: string, prompt: string): Promise<Wish> {
+    const { brief: earlier, drawnSince } = await this.#options.workflowRuns.latestProgress(projectId)
+    const brief = digestOf(prompt)
+    const isAnother = earlier !== undefined && earlier !== brief
+    return { isAnother, brief, drawnSince: isAnother ? this.#now() : drawnSince }
   }
 
   /** The deck may be made, and only the agent's closing words missing. */
