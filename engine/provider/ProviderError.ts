@@ -1,8 +1,10 @@
 /** Reads what a provider says when a call fails, and tells an overlong prompt from everything else. */
 import { STATUS_CODES } from "node:http"
 import type { APICallError } from "ai"
-import { causes } from "../foundation/error/causes.ts"
+import { timeoutWithin } from "../foundation/network/boundedFetch.ts"
 import { isContextOverflow } from "../llm/isContextOverflow.ts"
+
+export { HeaderTimeoutError, ResponseStreamError, timeoutWithin } from "../foundation/network/boundedFetch.ts"
 
 /** The prompt is too long for the model. */
 interface ContextOverflow {
@@ -23,25 +25,6 @@ interface APIFailure {
 }
 
 export type ParsedProviderError = ContextOverflow | APIFailure
-
-export class HeaderTimeoutError extends Error {
-  override readonly name = "ProviderHeaderTimeoutError"
-  readonly ms: number
-
-  constructor(ms: number, options?: ErrorOptions) {
-    super(`Provider response headers timed out after ${ms}ms`, options)
-    this.ms = ms
-  }
-}
-
-/** A response began and then broke or fell silent. */
-export class ResponseStreamError extends Error {
-  override readonly name = "ProviderResponseStreamError"
-}
-
-/** Either of the two errors above. The model SDK wraps them in errors of its own, which count as final. */
-export const timeoutWithin = (error: unknown): HeaderTimeoutError | ResponseStreamError | undefined =>
-  causes(error).find((cause) => cause instanceof HeaderTimeoutError || cause instanceof ResponseStreamError)
 
 /** Lists count, too. */
 const readObject = (input: unknown): any => {

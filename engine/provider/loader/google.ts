@@ -1,4 +1,4 @@
-import { providerFetch } from "../providerFetch.ts"
+import { providerFetch } from "../../foundation/network/providerFetch.ts"
 import type { GetModel } from "../registry/RegistryState.ts"
 import { firstOf, type Loader, textOf } from "./Loader.ts"
 

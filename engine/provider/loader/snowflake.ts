@@ -1,6 +1,6 @@
+import { providerFetch } from "../../foundation/network/providerFetch.ts"
 import { isPlainRecord } from "../deepMerge.ts"
 import { isHostPart, notHostPart } from "../hostPart.ts"
-import { providerFetch } from "../providerFetch.ts"
 import { credentialOf, firstOf, type Loader, textOf, unavailable } from "./Loader.ts"
 
 const parse = (text: string): unknown => {

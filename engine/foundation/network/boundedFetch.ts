@@ -1,6 +1,25 @@
 /** Requests to providers with limits for the whole, for the headers, and for each piece of a streamed answer. */
-import { HeaderTimeoutError, ResponseStreamError } from "../ProviderError.ts"
-import { providerFetch } from "../providerFetch.ts"
+import { causes } from "../error/causes.ts"
+import { providerFetch } from "./providerFetch.ts"
+
+export class HeaderTimeoutError extends Error {
+  override readonly name = "ProviderHeaderTimeoutError"
+  readonly ms: number
+
+  constructor(ms: number, options?: ErrorOptions) {
+    super(`Provider response headers timed out after ${ms}ms`, options)
+    this.ms = ms
+  }
+}
+
+/** A response began and then broke or fell silent. */
+export class ResponseStreamError extends Error {
+  override readonly name = "ProviderResponseStreamError"
+}
+
+/** Either of the two errors above. Clients wrap them in errors of their own, which count as final. */
+export const timeoutWithin = (error: unknown): HeaderTimeoutError | ResponseStreamError | undefined =>
+  causes(error).find((cause) => cause instanceof HeaderTimeoutError || cause instanceof ResponseStreamError)
 
 /** In milliseconds. Only a number sets a limit. */
 export interface Limits {
