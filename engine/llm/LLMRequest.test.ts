@@ -1,12 +1,12 @@
 import { Effect, Schema } from "effect"
 import { assert, describe, it } from "vitest"
 import { SystemPart, ToolResultPart } from "./Content.ts"
-import { RouteID } from "./identifiers.ts"
 import { LLMRequest } from "./LLMRequest.ts"
 import { Message } from "./Message.ts"
 import { Model } from "./Model.ts"
+import { plainRoute } from "./testing/plainRoute.ts"
 
-const model = Model.make({ id: "m", provider: "p", route: { id: RouteID.make("chat") } })
+const model = Model.make({ id: "m", provider: "p", route: plainRoute })
 const fields = { model, system: SystemPart.content("Be brief"), messages: [Message.user("Hello")], tools: [] }
 
 describe("a request", () => {

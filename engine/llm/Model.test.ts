@@ -1,10 +1,14 @@
 import { assert, describe, it } from "vitest"
-import { RouteID } from "./identifiers.ts"
 import { Model, ModelDefaults, ModelLimits } from "./Model.ts"
+import { plainRoute } from "./testing/plainRoute.ts"
 
 describe("a model", () => {
-  const route = { id: RouteID.make("chat") }
-  const model = Model.make({ id: "m", provider: "p", route, defaults: { limits: ModelLimits.make({ context: 8192 }) } })
+  const model = Model.make({
+    id: "m",
+    provider: "p",
+    route: plainRoute,
+    defaults: { limits: ModelLimits.make({ context: 8192 }) },
+  })
 
   it("checks its defaults and makes records of them", () => {
     assert.instanceOf(model.defaults, ModelDefaults)

@@ -1,6 +1,7 @@
 import { Schema } from "effect"
-import { ModelID, ProviderID, type RouteID } from "./identifiers.ts"
+import { ModelID, ProviderID } from "./identifiers.ts"
 import { GenerationOptions, HttpOptions, ProviderOptions } from "./Options.ts"
+import type { Route } from "./route/Route.ts"
 
 /** In tokens. */
 export class ModelLimits extends Schema.Class<ModelLimits>("LLM.ModelLimits")({
@@ -23,11 +24,6 @@ export type ModelToolSchemaCompatibility = typeof ModelToolSchemaCompatibility.T
 export class ModelCompatibility extends Schema.Class<ModelCompatibility>("LLM.ModelCompatibility")({
   toolSchema: Schema.optional(ModelToolSchemaCompatibility),
 }) {}
-
-/** How requests reach a model, as far as those know it who only hold the model. */
-export interface Route {
-  readonly id: RouteID
-}
 
 export interface ModelInput {
   readonly id: string

@@ -1,0 +1,35 @@
+/** Cuts the bytes of an answer into frames, each of which a protocol reads as one event. */
+import { Effect, Stream } from "effect"
+import * as Sse from "effect/encoding/Sse"
+import type { LLMError } from "../LLMError.ts"
+import { eventError } from "../protocolErrors.ts"
+
+export interface Framing<Frame> {
+  readonly id: string
+  readonly frame: (bytes: Stream.Stream<Uint8Array, LLMError>) => Stream.Stream<Frame, LLMError>
+}
+
+/** Ends the streams of several providers. It is no JSON, and by then their last event has said everything. */
+const DONE = "[DONE]"
+
+/** One for each answer. */
+const reader = () => {
+  const decoder = new TextDecoder()
+  const read: Array<string> = []
+  const parser = Sse.makeParser((event) => {
+    if (event._tag === "Event" && event.data !== "" && event.data !== DONE) read.push(event.data)
+  })
+  return {
+    feed: (bytes: Uint8Array) => parser.feed(decoder.decode(bytes, { stream: true })),
+    take: () => read.splice(0),
+  }
+}
+
+/** Server-sent events, without their names: the protocols find all that they need in the data. */
+export const sse: Framing<string> = {
+  id: "sse",
+  frame: Stream.mapAccumArrayEffect(reader, (events, chunks) => {
+    const failure = chunks.map(events.feed).find((error) => error !== undefined)
+    return failure ? Effect.fail(eventError("sse", failure.message)) : Effect.succeed([events, events.take()] as const)
+  }),
+}
