@@ -1,0 +1,129 @@
+/** Reads the chunks of chat completions. */
+import { Effect, Schema } from "effect"
+import type { LLMError } from "../LLMError.ts"
+import type { FinishReason, LLMEvent } from "../LLMEvent.ts"
+import { subtractTokens, totalTokens } from "../ProviderShared.ts"
+import type { Step } from "../route/Protocol.ts"
+import * as Lifecycle from "../stream/Lifecycle.ts"
+import { reportedFailure } from "../stream/reportedFailure.ts"
+import * as ToolStream from "../stream/ToolStream.ts"
+import { Usage } from "../Usage.ts"
+import { LABEL } from "./openAIChatBody.ts"
+
+const maybe = <A>(schema: Schema.Codec<A, unknown>) => Schema.optional(Schema.NullOr(schema))
+
+const ToolDelta = Schema.Struct({
+  index: Schema.Finite,
+  id: maybe(Schema.String),
+  function: maybe(Schema.Struct({ name: maybe(Schema.String), arguments: maybe(Schema.String) })),
+})
+
+const Delta = Schema.Struct({
+  content: maybe(Schema.String),
+  reasoning_content: maybe(Schema.String),
+  tool_calls: maybe(Schema.Array(ToolDelta)),
+})
+
+const UsageRecord = Schema.Struct({
+  prompt_tokens: Schema.optional(Schema.Finite),
+  completion_tokens: Schema.optional(Schema.Finite),
+  total_tokens: Schema.optional(Schema.Finite),
+  prompt_tokens_details: maybe(Schema.Struct({ cached_tokens: maybe(Schema.Finite) })),
+  completion_tokens_details: maybe(Schema.Struct({ reasoning_tokens: maybe(Schema.Finite) })),
+})
+
+export const Chunk = Schema.Struct({
+  choices: Schema.optional(Schema.Array(Schema.Struct({ delta: maybe(Delta), finish_reason: maybe(Schema.String) }))),
+  usage: maybe(UsageRecord),
+  /** In place of an answer, or of the rest of one. */
+  error: Schema.optional(Schema.Unknown),
+})
+export type Chunk = typeof Chunk.Type
+
+export interface State {
+  readonly tools: ToolStream.PendingTools
+  /** Whole calls wait for the end: whoever runs them early would do so in vain if the answer breaks off. */
+  readonly toolCallEvents: ReadonlyArray<LLMEvent>
+  readonly lifecycle: Lifecycle.LifecycleState
+  readonly usage?: Usage | undefined
+  readonly finishReason?: FinishReason | undefined
+}
+
+export const initial = (): State => ({ tools: ToolStream.empty(), toolCallEvents: [], lifecycle: Lifecycle.initial() })
+
+const reasons: Readonly<Record<string, FinishReason>> = {
+  stop: "stop",
+  length: "length",
+  content_filter: "content-filter",
+  tool_calls: "tool-calls",
+  function_call: "tool-calls",
+}
+
+export const mapUsage = (usage: Chunk["usage"]): Usage | undefined => {
+  if (!usage) return undefined
+  const { prompt_tokens: input, completion_tokens: output } = usage
+  const cached = usage.prompt_tokens_details?.cached_tokens ?? undefined
+  return new Usage({
+    inputTokens: input,
+    outputTokens: output,
+    nonCachedInputTokens: subtractTokens(input, cached),
+    cacheReadInputTokens: cached,
+    reasoningTokens: usage.completion_tokens_details?.reasoning_tokens ?? undefined,
+    totalTokens: totalTokens(input, output, usage.total_tokens),
+    providerMetadata: { openai: usage },
+  })
+}
+
+const THOUGHTS = "reasoning-0"
+const WORDS = "text-0"
+
+const readWords = (lifecycle: Lifecycle.LifecycleState, events: Array<LLMEvent>, delta: typeof Delta.Type) => {
+  const { content, reasoning_content: thoughts, tool_calls: calls } = delta
+  const thinking = thoughts ? Lifecycle.reasoningDelta(lifecycle, events, THOUGHTS, thoughts) : lifecycle
+  const decided = content || calls?.length ? Lifecycle.reasoningEnd(thinking, events, THOUGHTS) : thinking
+  return content ? Lifecycle.textDelta(decided, events, WORDS, content) : decided
+}
+
+const MISSING = `${LABEL} tool call delta is missing id or name`
+
+const readCall = (tools: ToolStream.PendingTools, { index, id, function: called }: typeof ToolDelta.Type) => {
+  const delta = { id: id ?? undefined, name: called?.name ?? undefined, text: called?.arguments ?? "" }
+  return ToolStream.appendOrStart(LABEL, tools, index, delta, MISSING)
+}
+
+export const step = (state: State, chunk: Chunk): Effect.Effect<Step<State>, LLMError> => {
+  if (chunk.error != null) return Effect.succeed([state, [reportedFailure(chunk.error)]])
+  const events: Array<LLMEvent> = []
+  const choice = chunk.choices?.[0]
+  const usage = mapUsage(chunk.usage) ?? state.usage
+  let lifecycle = choice?.delta ? readWords(state.lifecycle, events, choice.delta) : state.lifecycle
+  let { tools, toolCallEvents } = state
+  for (const delta of choice?.delta?.tool_calls ?? []) {
+    const appended = readCall(tools, delta)
+    if (ToolStream.isError(appended)) return Effect.fail(appended)
+    if (appended.events.length > 0) lifecycle = Lifecycle.stepStart(lifecycle, events)
+    events.push(...appended.events)
+    tools = appended.tools
+  }
+  const reason = choice?.finish_reason
+  const finishReason = reason ? (reasons[reason] ?? "unknown") : state.finishReason
+  if (finishReason && !state.finishReason) {
+    const finished = ToolStream.finishAll(tools)
+    tools = finished.tools
+    toolCallEvents = finished.events ?? []
+  }
+  return Effect.succeed([{ tools, toolCallEvents, lifecycle, usage, finishReason }, events])
+}
+
+/** Without the provider's own finish there is nothing to say: the answer broke off. */
+export const finishEvents = ({ lifecycle, toolCallEvents, finishReason, usage }: State): ReadonlyArray<LLMEvent> => {
+  if (!finishReason) return []
+  const hasCalls = toolCallEvents.length > 0
+  const events: Array<LLMEvent> = []
+  const started = hasCalls ? Lifecycle.stepStart(lifecycle, events) : lifecycle
+  events.push(...toolCallEvents)
+  // Some providers call it a stop although they want to hear what their tools answer.
+  const reason = finishReason === "stop" && hasCalls ? "tool-calls" : finishReason
+  Lifecycle.finish(started, events, { reason, ...(usage && { usage }) })
+  return events
+}
