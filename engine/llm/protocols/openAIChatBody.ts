@@ -9,6 +9,7 @@ import * as Shared from "../ProviderShared.ts"
 import type { ToolDefinition } from "../Tool.ts"
 import { modelCompatibility } from "../toolSchema/ToolSchemaProjection.ts"
 import * as Options from "./openAIOptions.ts"
+import { present } from "./present.ts"
 
 export const LABEL = "OpenAI Chat"
 
@@ -72,12 +73,6 @@ export const bodyFields = {
 
 export const Body = Schema.Struct(bodyFields)
 export type Body = typeof Body.Type
-
-/** JSON leaves out what is undefined, but whoever looks at a body shouldn't see it either. */
-const present = <Fields extends object>(fields: Fields) =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as {
-    [Key in keyof Fields]: Exclude<Fields[Key], undefined>
-  }
 
 const textItem = (text: string) => TextItem.make({ text })
 

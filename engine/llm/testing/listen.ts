@@ -1,0 +1,17 @@
+import { Effect, Layer, Stream } from "effect"
+import * as RequestExecutor from "../http/RequestExecutor.ts"
+import type { LLMError } from "../LLMError.ts"
+import type { LLMEvent } from "../LLMEvent.ts"
+import type { LLMRequest } from "../LLMRequest.ts"
+import * as LLMClient from "../route/LLMClient.ts"
+
+const layer = Layer.provide(LLMClient.layer, RequestExecutor.fetchLayer)
+
+/** What arrives of an answer, and how it ends. */
+export const listen = async (request: LLMRequest) => {
+  const events: Array<LLMEvent> = []
+  const hearing = Stream.runForEach(LLMClient.stream(request), (event) => Effect.sync(() => events.push(event)))
+  const ending = Effect.match(hearing, { onSuccess: () => undefined, onFailure: (error: LLMError) => error })
+  const failure = await Effect.runPromise(Effect.provide(ending, layer))
+  return { text: events.map((event) => (event.type === "text-delta" ? event.text : "")).join(""), events, failure }
+}
