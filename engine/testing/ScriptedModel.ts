@@ -6,13 +6,17 @@ import { EventEmitter, once } from "node:events"
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http"
 import type { AddressInfo } from "node:net"
 import { json } from "node:stream/consumers"
+import { WebSocketServer } from "ws"
 import { type Answer, contextOverflow, refuse, type Script } from "./answers.ts"
 import { type Conversation, describe } from "./conversation.ts"
+import { type Asking, httpLine } from "./httpLine.ts"
+import type { Line } from "./Line.ts"
 import { playAnswer, tokens } from "./playAnswer.ts"
 import { chatCompletions } from "./protocols/chatCompletions.ts"
 import { messages } from "./protocols/messages.ts"
 import type { Protocol } from "./protocols/Protocol.ts"
 import { responses } from "./protocols/responses.ts"
+import { socketLine } from "./socketLine.ts"
 
 const protocols: ReadonlyArray<Protocol> = [chatCompletions, messages, responses]
 
@@ -60,6 +64,13 @@ const answerTo = async (script: Script, conversation: Conversation, context = In
 
 const keyOf = ({ headers }: IncomingMessage) => headers["x-api-key"] ?? headers.authorization?.replace(/^Bearer /i, "")
 
+const pathOf = ({ url = "/" }: IncomingMessage) => new URL(url, "http://localhost").pathname
+
+const askingOf = (protocol: Protocol, pathname: string, body: any): Asking => {
+  const { model = body.model, stream = body.stream } = protocol.path.exec(pathname)?.groups ?? {}
+  return { protocol, model, body, isStream: Boolean(stream) }
+}
+
 const sendJson = (response: ServerResponse, status: number, document: object) =>
   response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(document))
 
@@ -81,47 +92,59 @@ export const open = async (script: Script, options: Options = {}): Promise<Scrip
   const news = new EventEmitter().setMaxListeners(0)
   const attempts = new Map<string, number>()
 
-  const receive = async (protocol: Protocol, request: IncomingMessage, response: ServerResponse) => {
-    const body: any = await json(request)
+  const receive = async ({ protocol, model, body }: Asking, headers: IncomingMessage["headers"], line: Line) => {
     const asked = protocol.read(body)
-    const question = JSON.stringify([body.model, asked])
+    const question = JSON.stringify([model, asked])
     const attempt = (attempts.get(question) ?? 0) + 1
     attempts.set(question, attempt)
-    const outcome = once(response, "close").then(() => (response.writableEnded ? "answered" : "abandoned"))
-    const received = {
-      ...asked,
-      ...describe(asked),
-      attempt,
-      model: body.model,
-      headers: request.headers,
-      body,
-      outcome,
-    }
+    const received = { ...asked, ...describe(asked), attempt, model, headers, body, outcome: line.outcome }
     requests.push(received)
     news.emit("request")
-    await playAnswer(protocol, received, await answerTo(scripts[received.purpose], received, options.context), response)
+    await playAnswer(received, await answerTo(scripts[received.purpose], received, options.context), line)
+  }
+
+  const answer = async (protocol: Protocol, request: IncomingMessage, response: ServerResponse) => {
+    const asking = askingOf(protocol, pathOf(request), await json(request))
+    await receive(asking, request.headers, httpLine(asking, response))
   }
 
   const server = createServer((request, response) => {
-    const { pathname } = new URL(request.url ?? "/", "http://localhost")
-    const protocol = protocols.find(({ path }) => pathname.endsWith(path))
+    const pathname = pathOf(request)
+    const protocol = protocols.find(({ path }) => path.test(pathname))
     const refusal = (protocol ?? chatCompletions).refusal
     if (key !== undefined && keyOf(request) !== key) sendJson(response, 401, refusal(refuse(401)))
     else if (pathname.endsWith("/models")) sendJson(response, 200, listModels(models))
     else if (!protocol) sendJson(response, 404, refusal(refuse(404, { message: `Unknown address ${pathname}.` })))
     else {
-      receive(protocol, request, response).catch((failure: unknown) => {
+      answer(protocol, request, response).catch((failure: unknown) => {
         console.error(failure)
         if (response.headersSent) response.destroy()
         else sendJson(response, 400, refusal(refuse(400, { message: `The script failed: ${failure}` })))
       })
     }
   })
+
+  /** Each message is a request, and comes after the answer to the one before. */
+  const sockets = new WebSocketServer({
+    server,
+    verifyClient: ({ req }: { readonly req: IncomingMessage }) =>
+      responses.path.test(pathOf(req)) && (key === undefined || keyOf(req) === key),
+  })
+  sockets.on("connection", (socket, { headers }) => {
+    socket.on("message", (message) => {
+      const asking = askingOf(responses, "", JSON.parse(String(message)))
+      receive(asking, headers, socketLine(asking, socket)).catch((failure: unknown) => {
+        console.error(failure)
+        socket.terminate()
+      })
+    })
+  })
   server.listen(port, "127.0.0.1")
   await once(server, "listening")
 
   const close = async () => {
     const closed = once(server, "close")
+    for (const socket of sockets.clients) socket.terminate()
     server.close()
     server.closeAllConnections()
     await closed

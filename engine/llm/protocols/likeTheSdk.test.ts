@@ -1,19 +1,15 @@
-import { createAnthropic } from "@ai-sdk/anthropic"
-import { createOpenAICompatible } from "@ai-sdk/openai-compatible"
 import { jsonSchema, type ModelMessage, stepCountIs, streamText, tool } from "ai"
 import { assert, it } from "vitest"
 import { asks, call, reasoning, returned } from "../../testing/answers.ts"
 import * as ScriptedModel from "../../testing/ScriptedModel.ts"
-import * as Auth from "../Auth.ts"
 import { SystemPart } from "../Content.ts"
 import { LLMResponse } from "../LLMResponse.ts"
 import { Message } from "../Message.ts"
 import { GenerationOptions } from "../Options.ts"
+import { type Language, languages } from "../testing/languages.ts"
 import { listen } from "../testing/listen.ts"
 import { requestOf } from "../testing/plainRoute.ts"
 import { ToolChoice, ToolDefinition } from "../Tool.ts"
-import * as AnthropicMessages from "./AnthropicMessages.ts"
-import * as OpenAIChat from "./OpenAIChat.ts"
 
 const weather = {
   name: "weather",
@@ -21,33 +17,25 @@ const weather = {
   inputSchema: { type: "object" as const, properties: { city: { type: "string" } } },
 }
 
+const theirWeather = { ...weather, inputSchema: jsonSchema(weather.inputSchema), execute: () => "sunny" }
+
 const answers = [
   [asks("weather"), [reasoning("I should look."), "Let me look.", call("weather", { city: "罗马" }), call("weather")]],
   [returned("weather"), "It is sunny."],
 ] as const
 
-const languages = [
-  {
-    route: OpenAIChat.route.with({ auth: Auth.bearer("key") }),
-    sdk: (baseURL: string) =>
-      createOpenAICompatible({ name: "openai", baseURL, apiKey: "key", includeUsage: true })("m"),
-  },
-  {
-    route: AnthropicMessages.route.with({ auth: Auth.header("x-api-key", "key") }),
-    sdk: (baseURL: string) => createAnthropic({ baseURL, apiKey: "key" })("m"),
-  },
-]
-
 const question = "What is the weather?"
+const picture = { mediaType: "image/png", data: "AAEC" }
 
 /** Asks, runs the tools, and asks again. */
-const askTwice = async (route: (typeof languages)[number]["route"], baseURL: string) => {
+const askTwice = async ({ route, options }: Language, baseURL: string) => {
   const fields = {
     system: SystemPart.content("Be brief"),
-    messages: [Message.user(question)],
+    messages: [Message.user([Message.text(question), { type: "media", ...picture }])],
     tools: [new ToolDefinition(weather)],
     toolChoice: ToolChoice.make("auto"),
     generation: new GenerationOptions({ temperature: 0.5, maxTokens: 100 }),
+    providerOptions: options,
     cache: "none",
   } as const
   const request = requestOf(route.with({ endpoint: { baseURL } }), fields)
@@ -59,25 +47,42 @@ const askTwice = async (route: (typeof languages)[number]["route"], baseURL: str
   return listen(requestOf(route.with({ endpoint: { baseURL } }), { ...fields, messages }))
 }
 
-/** Without what differs from one answer to the next, and a switch that only the SDK knows. */
-const comparable = (body: unknown): unknown =>
-  JSON.parse(JSON.stringify(body).replaceAll(/"(toolu|call|signature)_\w+"/g, '"id"'), (key, value) =>
-    key === "eager_input_streaming" ? undefined : value,
-  )
+/** What only one of them says, for the same effect. */
+const ownWords = new Set(["eager_input_streaming", "stream"])
 
-it.for(languages)("$route.id: asks and hears the same as the model SDK", async ({ route, sdk }) => {
+/** One text is a list of texts, too. */
+const plain = (key: string, value: any) => {
+  if (ownWords.has(key) || value === "response.create") return undefined
+  if (value?.type === "reasoning") return { ...value, id: undefined }
+  return value?.[0]?.type === "output_text" ? value[0].text : value
+}
+
+/** Without what differs from one answer to the next. */
+const comparable = (body: unknown): unknown => {
+  const text = JSON.stringify(body).replaceAll(/"(toolu|call|signature|sealed)_\w+"/g, '"id"')
+  return JSON.parse(JSON.stringify(JSON.parse(text, plain)))
+}
+
+it.for(languages)("$route.id: asks and hears the same as the model SDK", async (language) => {
   await using model = await ScriptedModel.open(answers)
-  const { events, text, failure } = await askTwice(route, model.baseURL)
+  const { events, text, failure } = await askTwice(language, model.baseURL)
   assert.deepStrictEqual([text, failure, events.at(-1)?.type], ["It is sunny.", undefined, "finish"])
-  const messages: ReadonlyArray<ModelMessage> = [{ role: "user", content: question }]
+  const asked: ModelMessage = {
+    role: "user",
+    content: [
+      { type: "text", text: question },
+      { type: "file", ...picture },
+    ],
+  }
   const theirs = streamText({
-    model: sdk(model.baseURL),
+    model: language.sdk(model.baseURL),
     system: "Be brief",
-    messages: [...messages],
+    messages: [asked],
     temperature: 0.5,
     maxOutputTokens: 100,
     stopWhen: stepCountIs(2),
-    tools: { weather: tool({ ...weather, inputSchema: jsonSchema(weather.inputSchema), execute: () => "sunny" }) },
+    tools: { weather: { ...tool(theirWeather), ...language.tool } as never },
+    ...(language.options && { providerOptions: language.options as never }),
   })
   assert.strictEqual(await theirs.text, text)
   const bodies = model.requests.map(({ body }) => comparable(body))

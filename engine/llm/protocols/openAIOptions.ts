@@ -19,6 +19,7 @@ export const OpenAIResponseIncludable = Schema.Literals([
   "message.output_text.logprobs",
 ])
 
+export const OpenAIReasoningSummary = Schema.Literals(["auto", "concise", "detailed"])
 export const OpenAIServiceTier = Schema.Literals(["auto", "default", "flex", "priority"])
 
 /** Absent where the value is of another kind. */
@@ -32,7 +33,7 @@ const option =
 export const store = option("store", Schema.Boolean)
 /** Any text: a protocol refuses the efforts that it doesn't know. */
 export const reasoningEffort = option("reasoningEffort", Schema.String)
-export const reasoningSummary = option("reasoningSummary", Schema.String)
+export const reasoningSummary = option("reasoningSummary", OpenAIReasoningSummary)
 export const promptCacheKey = option("promptCacheKey", Schema.String)
 export const include = option("include", Schema.Array(OpenAIResponseIncludable))
 export const textVerbosity = option("textVerbosity", TextVerbosity)

@@ -18,12 +18,13 @@ export interface Writer {
 }
 
 export interface Protocol {
-  /** How the address of its requests ends. */
-  readonly path: string
+  /** The addresses of its requests. A group `model` or `stream` tells what others say in their bodies. */
+  readonly path: RegExp
   readonly read: (body: any) => Asked
-  readonly write: (model: string, ending: Ending) => Writer
+  /** `body` is the request, which can ask for more or less. */
+  readonly write: (model: string, ending: Ending, body: any) => Writer
   /** The answer for clients that want no stream. */
-  readonly whole: (model: string, contents: ReadonlyArray<Content>, ending: Ending) => object
+  readonly whole: (model: string, contents: ReadonlyArray<Content>, ending: Ending, body: any) => object
   /** Also sent as an event, when a stream fails. */
   readonly refusal: (refusal: Refusal) => StreamEvent
 }

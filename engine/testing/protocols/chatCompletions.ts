@@ -27,7 +27,7 @@ const joined = (contents: ReadonlyArray<Content>, type: "text" | "reasoning") =>
   contents.flatMap((content) => (content.type === type ? [content.text] : [])).join("") || null
 
 export const chatCompletions: Protocol = {
-  path: "/chat/completions",
+  path: /\/chat\/completions$/,
 
   read: ({ messages, tools = [] }) => {
     const list = new MessageList()

@@ -51,7 +51,7 @@ const callsIn = (blocks: ReadonlyArray<any>): ReadonlyArray<ToolCall> =>
   blocks.filter(({ type }) => type === "tool_use").map(({ id, name, input }) => ({ id, name, input }))
 
 export const messages: Protocol = {
-  path: "/messages",
+  path: /\/messages$/,
 
   read: ({ system, messages: given, tools = [] }) => {
     const list = new MessageList()

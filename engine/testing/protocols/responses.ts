@@ -1,6 +1,6 @@
 import type { Content } from "../answers.ts"
 import { MessageList, parsed, textOf } from "../conversation.ts"
-import { type Ending, identifier, pieces, type Protocol, type StreamEvent } from "./Protocol.ts"
+import { type Ending, identifier, pieces, type Protocol } from "./Protocol.ts"
 
 const usageOf = ({ usage }: Ending) => ({
   input_tokens: usage.input,
@@ -27,15 +27,20 @@ const endOf = (ending: Ending, output: ReadonlyArray<object>) => {
   }
 }
 
+/** Thoughts are sealed for clients that keep them in place of the provider. */
+const isSealed = ({ include = [] }: any): boolean => include.includes("reasoning.encrypted_content")
+
 /** Ids of calls have two forms here: that of the item, and that which its result names. */
-const itemOf = (content: Content) => {
+const itemOf = (content: Content, body: unknown) => {
   if (content.type === "call") {
     const call_id = content.id ?? identifier("call")
     const item = { type: "function_call", id: identifier("fc"), call_id, status: "completed" }
     return { ...item, name: content.name, arguments: content.input }
   }
   if (content.type === "reasoning") {
-    return { type: "reasoning", id: identifier("rs"), summary: [{ type: "summary_text", text: content.text }] }
+    const summary = [{ type: "summary_text", text: content.text }]
+    const seal = isSealed(body) && { encrypted_content: identifier("sealed") }
+    return { type: "reasoning", id: identifier("rs"), summary, ...seal }
   }
   const part = { type: "output_text", text: content.text, annotations: [] }
   return { type: "message", id: identifier("msg"), role: "assistant", status: "completed", content: [part] }
@@ -48,22 +53,36 @@ const emptied = (item: object) => ({
   ...("content" in item && { content: [] }),
 })
 
-const deltasOf = (content: Content, item_id: string, output_index: number): ReadonlyArray<StreamEvent> => {
-  const place = { item_id, output_index }
-  const deltas = (type: string, text: string, more = {}) =>
-    pieces(text).map((delta) => ({ type, ...place, ...more, delta }))
-  if (content.type === "call") return deltas("response.function_call_arguments.delta", content.input)
-  if (content.type === "text") return deltas("response.output_text.delta", content.text, { content_index: 0 })
-  const summary = { summary_index: 0 }
+/** A part of an item: begun, filled bit by bit, and repeated whole. */
+const partOf = (names: readonly [part: string, text: string], place: object, part: object, text: string) => {
+  const [around, within] = names
   return [
-    { type: "response.reasoning_summary_part.added", ...place, ...summary },
-    ...deltas("response.reasoning_summary_text.delta", content.text, summary),
-    { type: "response.reasoning_summary_part.done", ...place, ...summary },
+    { type: `${around}.added`, ...place, part: { ...part, text: "" } },
+    ...pieces(text).map((delta) => ({ type: `${within}.delta`, ...place, delta })),
+    { type: `${within}.done`, ...place, text },
+    { type: `${around}.done`, ...place, part: { ...part, text } },
   ]
 }
 
+const deltasOf = (content: Content, item_id: string, output_index: number): ReadonlyArray<object> => {
+  const place = { item_id, output_index }
+  if (content.type === "call") {
+    const type = "response.function_call_arguments"
+    return [
+      ...pieces(content.input).map((delta) => ({ type: `${type}.delta`, ...place, delta })),
+      { type: `${type}.done`, ...place, name: content.name, arguments: content.input },
+    ]
+  }
+  if (content.type === "text") {
+    const names = ["response.content_part", "response.output_text"] as const
+    return partOf(names, { ...place, content_index: 0 }, { type: "output_text", annotations: [] }, content.text)
+  }
+  const names = ["response.reasoning_summary_part", "response.reasoning_summary_text"] as const
+  return partOf(names, { ...place, summary_index: 0 }, { type: "summary_text" }, content.text)
+}
+
 export const responses: Protocol = {
-  path: "/responses",
+  path: /\/responses$/,
 
   read: ({ instructions = "", input, tools = [] }) => {
     const list = new MessageList()
@@ -79,28 +98,34 @@ export const responses: Protocol = {
     return { system: system.join("\n\n"), messages: list.messages, tools: names }
   },
 
-  write: (model, ending) => {
+  write: (model, ending, body) => {
     const head = headOf(model)
     const output: Array<object> = []
+    let sequence_number = 0
+    const counted = (events: ReadonlyArray<object>) =>
+      events.map((event) => ({ ...event, sequence_number: sequence_number++ }))
     return {
-      start: () => [{ type: "response.created", response: { ...head, status: "in_progress", output: [] } }],
+      start: () => counted([{ type: "response.created", response: { ...head, status: "in_progress", output: [] } }]),
       content: (content) => {
-        const item = itemOf(content)
+        const item = itemOf(content, body)
         const output_index = output.push(item) - 1
-        return [
+        return counted([
           { type: "response.output_item.added", output_index, item: emptied(item) },
           ...deltasOf(content, item.id, output_index),
           { type: "response.output_item.done", output_index, item },
-        ]
+        ])
       },
       end: () => {
         const { status, ...end } = endOf(ending, output)
-        return [{ type: `response.${status}`, response: { ...head, status, ...end } }]
+        return counted([{ type: `response.${status}`, response: { ...head, status, ...end } }])
       },
     }
   },
 
-  whole: (model, contents, ending) => ({ ...headOf(model), ...endOf(ending, contents.map(itemOf)) }),
+  whole: (model, contents, ending, body) => {
+    const output = contents.map((content) => itemOf(content, body))
+    return { ...headOf(model), ...endOf(ending, output) }
+  },
 
   refusal: ({ message, code }) => ({
     type: "error",
