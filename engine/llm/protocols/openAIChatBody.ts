@@ -23,6 +23,13 @@ const ToolCall = Schema.Struct({
   function: Schema.Struct({ name: Schema.String, arguments: Schema.String }),
 })
 
+/** Each provider has its own word for the thoughts that it wants back. */
+const thoughtFields = {
+  reasoning_content: Schema.optional(Schema.String),
+  reasoning: Schema.optional(Schema.String),
+  reasoning_text: Schema.optional(Schema.String),
+}
+
 const SystemMessage = Schema.Struct({ role: Schema.tag("system"), content: Schema.String })
 const UserMessage = Schema.Struct({
   role: Schema.tag("user"),
@@ -32,7 +39,7 @@ const AssistantMessage = Schema.Struct({
   role: Schema.tag("assistant"),
   content: Schema.NullOr(Schema.String),
   tool_calls: Schema.optional(Schema.Array(ToolCall)),
-  reasoning_content: Schema.optional(Schema.String),
+  ...thoughtFields,
 })
 const ToolMessage = Schema.Struct({ role: Schema.tag("tool"), tool_call_id: Schema.String, content: Schema.String })
 const ChatMessage = Schema.Union([SystemMessage, UserMessage, AssistantMessage, ToolMessage])
@@ -95,13 +102,15 @@ export const lowerUserMessage = Effect.fn("OpenAIChat.lowerUserMessage")(functio
   return UserMessage.make({ content: items.every(isText) ? items.map(({ text }) => text).join("") : items })
 })
 
-/** Models that think want their thoughts back. Some callers keep them beside the parts. */
-const thoughtsOf = ({ content, native }: Message): string | undefined => {
+/** Models that think want their thoughts back. Some callers keep them beside the parts, under their provider's word. */
+const thoughtsOf = ({ content, native }: Message): Readonly<Record<string, string>> => {
   const parts = content.flatMap((part) => (part.type === "reasoning" ? [part.text] : []))
-  if (parts.length > 0) return parts.join("")
+  if (parts.length > 0) return { reasoning_content: parts.join("") }
   const kept = native?.["openaiCompatible"]
-  const replay = isRecord(kept) ? kept["reasoning_content"] : undefined
-  return typeof replay === "string" ? replay : undefined
+  const texts = Object.entries(isRecord(kept) ? kept : {}).filter(
+    (entry): entry is [string, string] => Object.hasOwn(thoughtFields, entry[0]) && typeof entry[1] === "string",
+  )
+  return Object.fromEntries(texts)
 }
 
 export const lowerAssistantMessage = Effect.fn("OpenAIChat.lowerAssistantMessage")(function* (message: Message) {
@@ -117,7 +126,8 @@ export const lowerAssistantMessage = Effect.fn("OpenAIChat.lowerAssistantMessage
   )
   return AssistantMessage.make({
     content: texts.length > 0 ? Shared.joinText(texts) : null,
-    ...present({ tool_calls: toolCalls.length > 0 ? toolCalls : undefined, reasoning_content: thoughtsOf(message) }),
+    ...(toolCalls.length > 0 && { tool_calls: toolCalls }),
+    ...thoughtsOf(message),
   })
 })
 

@@ -21,6 +21,8 @@ const ToolDelta = Schema.Struct({
 const Delta = Schema.Struct({
   content: maybe(Schema.String),
   reasoning_content: maybe(Schema.String),
+  /** So do others call it. */
+  reasoning: maybe(Schema.String),
   tool_calls: maybe(Schema.Array(ToolDelta)),
 })
 
@@ -78,7 +80,8 @@ const THOUGHTS = "reasoning-0"
 const WORDS = "text-0"
 
 const readWords = (lifecycle: Lifecycle.LifecycleState, events: Array<LLMEvent>, delta: typeof Delta.Type) => {
-  const { content, reasoning_content: thoughts, tool_calls: calls } = delta
+  const { content, tool_calls: calls } = delta
+  const thoughts = delta.reasoning_content ?? delta.reasoning
   const thinking = thoughts ? Lifecycle.reasoningDelta(lifecycle, events, THOUGHTS, thoughts) : lifecycle
   const decided = content || calls?.length ? Lifecycle.reasoningEnd(thinking, events, THOUGHTS) : thinking
   return content ? Lifecycle.textDelta(decided, events, WORDS, content) : decided

@@ -26,7 +26,7 @@ export const OpenAIServiceTier = Schema.Literals(["auto", "default", "flex", "pr
 const option =
   <A>(key: string, schema: Schema.Codec<A, unknown>) =>
   ({ providerOptions, model }: LLMRequest): A | undefined => {
-    const value = { ...providerOptions?.[model.provider], ...providerOptions?.["openai"] }[key]
+    const value = { ...providerOptions?.["openai"], ...providerOptions?.[model.provider] }[key]
     return Schema.is(schema)(value) ? value : undefined
   }
 
