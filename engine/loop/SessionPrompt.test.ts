@@ -31,6 +31,10 @@ const slow = toolOf("slow", (_, { abort }) =>
 let counted = 0
 const count = toolOf("count", () => Effect.sync(() => saying(`${++counted}`)))
 
+/** What a turn changed is noted in the background, and can be heard of later. */
+const endIn = (events: ReadonlyArray<{ readonly type: string }>) =>
+  events.map(({ type }) => type).filter((type) => ["session.error", "session.status", "session.idle"].includes(type))
+
 const errorOf = ({ info }: { readonly info: object }) => (info as Assistant).error
 
 layer(loopServices([weather, careful, slow, count]), { excludeTestServices: true })("a prompt", (it) => {
@@ -50,11 +54,7 @@ layer(loopServices([weather, careful, slow, count]), { excludeTestServices: true
       ])
       assert.deepInclude(toolsOf(stored[1]!)[0]?.state, { status: "completed", input: { city: "Rome" } })
       assert.deepStrictEqual(model.requests[0]?.tools, ["careful", "count", "slow", "weather"])
-      const ends = heard().slice(-2)
-      assert.deepStrictEqual(
-        ends.map(({ type }) => type),
-        ["session.status", "session.idle"],
-      )
+      assert.deepStrictEqual(endIn(heard()).slice(-2), ["session.status", "session.idle"])
     }),
   )
 
@@ -415,12 +415,7 @@ layer(loopServices(undefined, [[Plugin.node, broken]]), { excludeTestServices: t
       assert.isTrue(Exit.isFailure(yield* Effect.exit(ask("Hello"))))
       const [, answer] = yield* messages
       assert.deepInclude(errorOf(answer!), { name: "UnknownError", data: { message: "A broken plugin" } })
-      assert.deepStrictEqual(
-        heard()
-          .slice(-3)
-          .map(({ type }) => type),
-        ["session.error", "session.status", "session.idle"],
-      )
+      assert.deepStrictEqual(endIn(heard()).slice(-3), ["session.error", "session.status", "session.idle"])
     }),
   )
 })
