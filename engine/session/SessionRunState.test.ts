@@ -6,6 +6,7 @@ import { InstanceRef } from "../foundation/instance/InstanceRef.ts"
 import { disposeInstance } from "../foundation/instance/instanceRegistry.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import { inDirectory, withEvents } from "../permission/testing/inDirectory.ts"
+import { arriving } from "./arrival.ts"
 import * as BackgroundJob from "./BackgroundJob.ts"
 import type { WithParts } from "./record/Message.ts"
 import { BusyError } from "./Session.ts"
@@ -114,6 +115,24 @@ layer(withEvents([SessionRunState.node, SessionStatus.node, BackgroundJob.node])
       yield* Fiber.join(cancelling)
       assert.deepStrictEqual(yield* Fiber.joinAll(callers), [message("cancelled"), message("cancelled")])
       assert.deepStrictEqual(log, ["shell begins", "shell ends"])
+    }).pipe(inDirectory),
+  )
+
+  it.effect("doesn't do what was asked for before a stop, and does what is asked for afterwards", () =>
+    Effect.gen(function* () {
+      const log: Array<string> = []
+      const [late, command, later] = [work(log, "late"), work(log, "shell"), work(log, "later")]
+      const stopped = Effect.gen(function* () {
+        yield* arriving(cancel(session))
+        return [
+          yield* ensureRunning(session, cancelled, late.effect),
+          yield* startShell(session, cancelled, command.effect),
+        ]
+      })
+      assert.deepStrictEqual(yield* arriving(stopped), [message("cancelled"), message("cancelled")])
+      assert.notInclude(log, "late begins")
+      yield* later.finish
+      assert.strictEqual(yield* arriving(ensureRunning(session, cancelled, later.effect)), message("later"))
     }).pipe(inDirectory),
   )
 
