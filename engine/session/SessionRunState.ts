@@ -107,7 +107,9 @@ export const layer = Layer.effect(
         const runner = yield* known(sessionID)
         // At once, or the run would go on as soon as the jobs that it waits for have ended.
         const run = runner?.isBusy() ? runner.cancel : status.set(sessionID, { type: "idle" })
-        yield* Effect.all([run, cancelBackgroundJobs(jobs, sessionID)], { concurrency: "unbounded", discard: true })
+        const others = [cancelBackgroundJobs(jobs, sessionID), endCompanions(sessionID)]
+        yield* Effect.all([run, ...others], { concurrency: "unbounded", discard: true })
+        // The run may have begun one while it ended.
         yield* endCompanions(sessionID)
       }),
       ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* (sessionID, onInterrupt, work) {
