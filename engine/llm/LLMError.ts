@@ -97,7 +97,13 @@ export class Transport extends Schema.TaggedClass<Transport>("LLM.Error.Transpor
 /** The answer cannot be understood. `raw` is what it stumbled over. */
 export class InvalidProviderOutput extends Schema.TaggedClass<InvalidProviderOutput>("LLM.Error.InvalidProviderOutput")(
   "InvalidProviderOutput",
-  { ...told, route: Schema.optional(Schema.String), raw: Schema.optional(Schema.String) },
+  {
+    ...told,
+    route: Schema.optional(Schema.String),
+    raw: Schema.optional(Schema.String),
+    /** The answer broke off, and may come whole another time. */
+    incomplete: Schema.optional(Schema.Boolean),
+  },
 ) {
   get retryable() {
     return false

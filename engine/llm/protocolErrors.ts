@@ -18,6 +18,14 @@ export const unsupportedContent = (
 export const eventError = (route: string, message: string, raw?: string): LLMError =>
   new LLMError({ module: "LLM", method: "stream", reason: new InvalidProviderOutput({ message, route, raw }) })
 
+/** The answer stopped before its end. */
+export const brokenOff = (route: string, message: string, raw?: string): LLMError =>
+  new LLMError({
+    module: "LLM",
+    method: "stream",
+    reason: new InvalidProviderOutput({ message, route, raw, incomplete: true }),
+  })
+
 export const validateWith =
   <Input, A, E extends { readonly message: string }, R>(decode: (input: Input) => Effect.Effect<A, E, R>) =>
   (input: Input): Effect.Effect<A, LLMError, R> =>

@@ -21,6 +21,11 @@ export const CurrentLimits = Context.Reference<Limits>("@tessaret/LLM/Limits", {
 /** How often a request is sent again unseen. Whoever asks the model again himself sets 0. */
 export const CurrentRetries = Context.Reference<number>("@tessaret/LLM/Retries", { defaultValue: () => MAX_RETRIES })
 
+/** In place of the platform's, for providers that want to see each request. It may fail with an `LLMError` of its own. */
+export const CurrentFetch = Context.Reference<typeof fetch | undefined>("@tessaret/LLM/Fetch", {
+  defaultValue: () => undefined,
+})
+
 export interface Interface {
   /** Answers with a status of 400 or more are failures. */
   readonly execute: (request: HttpClientRequest) => Effect.Effect<HttpClientResponse, LLMError>
@@ -47,7 +52,7 @@ const retrying = <A>(once: Effect.Effect<A, LLMError>, retries: number, attempt 
 const make = (http: HttpClient.HttpClient): Interface => {
   const executeOnce = Effect.fnUntraced(function* (request: HttpClientRequest) {
     const redactedNames = yield* Headers.CurrentRedactedNames
-    const fetch = boundedFetch(yield* CurrentLimits)
+    const fetch = boundedFetch(yield* CurrentLimits, yield* CurrentFetch)
     const response = yield* http.execute(request).pipe(
       Effect.provideService(FetchHttpClient.Fetch, fetch),
       // Our traces are none of the provider's business.

@@ -2,6 +2,7 @@
 import { Cause } from "effect"
 import type { HttpClientError } from "effect/http/HttpClientError"
 import type { HttpClientRequest } from "effect/http/HttpClientRequest"
+import { causes } from "../../foundation/error/causes.ts"
 import { timeoutWithin } from "../../foundation/network/boundedFetch.ts"
 import { HttpContext, HttpResponseDetails } from "../HttpContext.ts"
 import { isContextOverflow } from "../isContextOverflow.ts"
@@ -79,6 +80,8 @@ export const clientError = (
   error: HttpClientError | Cause.TimeoutError | Error,
   redactedNames: Names,
 ): Reason.LLMError => {
+  const told = causes(error).find((cause) => cause instanceof Reason.LLMError)
+  if (told) return told
   const timeout = Cause.isTimeoutError(error) ? error : timeoutWithin(error)
   const within = "reason" in error ? { reason: error.reason, request: error.reason.request } : undefined
   const place = within && {

@@ -45,6 +45,7 @@ describe("a conversation in Responses", () => {
     Message.text("c"),
     thought("", "A stranger's"),
     thought("q", "Not sealed"),
+    thought(undefined, "Known by its seal", "other seal"),
     ...search,
   ])
 
@@ -53,6 +54,7 @@ describe("a conversation in Responses", () => {
       said("a", "b"),
       { type: "reasoning", summary: summary("One", "Two"), encrypted_content: "sealed" },
       said("c"),
+      { type: "reasoning", summary: summary("Known by its seal"), encrypted_content: "other seal" },
     ] as never)
   })
 
@@ -62,7 +64,9 @@ describe("a conversation in Responses", () => {
       said("a", "b"),
       ...references("r"),
       said("c"),
-      ...references("q", "w", "r"),
+      ...references("q"),
+      { type: "reasoning", summary: summary("Known by its seal"), encrypted_content: "other seal" },
+      ...references("w", "r"),
     ] as never)
   })
 

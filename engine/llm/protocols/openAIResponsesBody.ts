@@ -125,14 +125,14 @@ const itemIdOf = ({ providerMetadata }: Pick<ContentPart & ReasoningPart, "provi
   return typeof id === "string" && id !== "" ? id : undefined
 }
 
-/** The provider knows its own thoughts by their id, and takes no others. */
-export const lowerReasoning = (part: ReasoningPart): (Reasoning & { readonly id: string }) | undefined => {
+/** The provider knows its own thoughts by their id or by their seal, and takes no others. */
+export const lowerReasoning = (part: ReasoningPart): Reasoning | undefined => {
   const id = itemIdOf(part)
-  if (id === undefined) return undefined
   const sealed = part.providerMetadata?.["openai"]?.["reasoningEncryptedContent"]
+  if (id === undefined && typeof sealed !== "string") return undefined
   return {
     type: "reasoning",
-    id,
+    ...(id !== undefined && { id }),
     summary: part.text === "" ? [] : [SummaryText.make({ text: part.text })],
     ...((typeof sealed === "string" || sealed === null) && { encrypted_content: sealed }),
   }
@@ -168,6 +168,8 @@ class AssistantItems {
     const thought = lowerReasoning(part)
     if (!thought) return
     const { id, ...item } = thought
+    // Whoever keeps conversations can have left the id out.
+    if (id === undefined) return void this.items.push(item)
     if (this.#isStored) return this.reference(id)
     const index = this.#thoughts.get(id)
     if (index === undefined) this.#thoughts.set(id, this.items.push(item) - 1)

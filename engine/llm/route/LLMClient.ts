@@ -9,7 +9,7 @@ import { LLMResponse } from "../LLMResponse.ts"
 import { mergeGenerationOptions, mergeHttpOptions, mergeProviderOptions } from "../mergeOptions.ts"
 import { GenerationOptions } from "../Options.ts"
 import { PreparedRequest } from "../PreparedRequest.ts"
-import { eventError } from "../protocolErrors.ts"
+import { brokenOff } from "../protocolErrors.ts"
 import { labelOf } from "../transport/httpJson.ts"
 import type { Runtime } from "../transport/Transport.ts"
 import * as WebSocketExecutor from "../transport/WebSocketExecutor.ts"
@@ -57,7 +57,7 @@ export const prepare = Effect.fn("LLMClient.prepare")(function* (given: LLMReque
 })
 
 const cutShort = (request: LLMRequest) =>
-  eventError(labelOf(request), "Provider stream ended without a terminal finish event")
+  brokenOff(labelOf(request), "Provider stream ended without a terminal finish event")
 
 /** An answer that broke off in the middle must not pass for a whole one. */
 const requireEnd =

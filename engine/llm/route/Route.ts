@@ -3,14 +3,14 @@ import { Effect, Schema, Stream } from "effect"
 import * as Auth from "../Auth.ts"
 import type { Framing } from "../http/Framing.ts"
 import { ProtocolID, ProviderID, RouteID } from "../identifiers.ts"
-import { LLMError } from "../LLMError.ts"
+import type { LLMError } from "../LLMError.ts"
 import type { LLMEvent } from "../LLMEvent.ts"
 import type { LLMRequest } from "../LLMRequest.ts"
 import { mergeGenerationOptions, mergeHttpOptions, mergeProviderOptions, mergeStringRecords } from "../mergeOptions.ts"
 import { Model, type ModelInput, type ModelLimits } from "../Model.ts"
 import { GenerationOptions, HttpOptions, type ProviderOptions } from "../Options.ts"
-import { encodeJson, errorText, eventError, validateWith } from "../ProviderShared.ts"
-import { httpJson, labelOf } from "../transport/httpJson.ts"
+import { encodeJson, eventError, validateWith } from "../ProviderShared.ts"
+import { httpJson, labelOf, unreadable } from "../transport/httpJson.ts"
 import type { Runtime, Transport } from "../transport/Transport.ts"
 import * as Endpoint from "./Endpoint.ts"
 import type { Protocol } from "./Protocol.ts"
@@ -114,11 +114,6 @@ const familyOf = <Body, Event, State, Frame>({ id, protocol, headers }: Common<B
   }
 }
 
-const readable = (request: LLMRequest) => (error: unknown) => {
-  const label = labelOf(request)
-  return error instanceof LLMError ? error : eventError(label, `Failed to read ${label} stream`, errorText(error))
-}
-
 interface Parts {
   readonly id: RouteID
   readonly provider: ProviderID | undefined
@@ -153,7 +148,7 @@ const build = (protocol: ProtocolID, family: ReturnType<typeof familyOf<any, any
     },
     prepareTransport: (body, request) => transport.prepare({ ...family.prepareInput, body, request, endpoint, auth }),
     streamPrepared: (prepared, request, runtime) =>
-      family.events(transport.frames(prepared, request, runtime), request).pipe(Stream.mapError(readable(request))),
+      family.events(transport.frames(prepared, request, runtime), request).pipe(Stream.mapError(unreadable(request))),
   }
   return route
 }

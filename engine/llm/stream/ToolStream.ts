@@ -3,6 +3,7 @@ import type { ProviderMetadata } from "../Content.ts"
 import { LLMError } from "../LLMError.ts"
 import { LLMEvent } from "../LLMEvent.ts"
 import { eventError } from "../protocolErrors.ts"
+import { withEscapes } from "./withEscapes.ts"
 
 export type ToolKey = string | number
 
@@ -98,7 +99,8 @@ const readInput = (text: string): unknown => {
   try {
     return JSON.parse(text)
   } catch {
-    return text
+    const mended = withEscapes(text)
+    return mended === undefined ? text : JSON.parse(mended)
   }
 }
 

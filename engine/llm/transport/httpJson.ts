@@ -4,7 +4,7 @@ import * as HttpClientRequest from "effect/http/HttpClientRequest"
 import { type Framing, sse } from "../http/Framing.ts"
 import { LLMError } from "../LLMError.ts"
 import type { LLMRequest } from "../LLMRequest.ts"
-import { errorText, eventError } from "../ProviderShared.ts"
+import { brokenOff, errorText } from "../ProviderShared.ts"
 import { jsonRequestParts } from "./requestParts.ts"
 import type { Transport } from "./Transport.ts"
 
@@ -19,9 +19,9 @@ export interface HttpJsonPrepared<Frame> extends HttpJsonOptions<Frame> {
 /** As people know a route: "openai/openai-chat". */
 export const labelOf = ({ model }: LLMRequest): string => `${model.provider}/${model.route.id}`
 
-const unreadable = (request: LLMRequest) => (error: unknown) => {
+export const unreadable = (request: LLMRequest) => (error: unknown) => {
   const label = labelOf(request)
-  return error instanceof LLMError ? error : eventError(label, `Failed to read ${label} stream`, errorText(error))
+  return error instanceof LLMError ? error : brokenOff(label, `Failed to read ${label} stream`, errorText(error))
 }
 
 export const httpJson = <Frame>(

@@ -16,6 +16,7 @@ import type { LLMEvent } from "../../llm/LLMEvent.ts"
 import { adapterState, toLLMEvents } from "../../llm/toLLMEvents.ts"
 import * as Permission from "../../permission/Permission.ts"
 import * as Plugin from "../../plugin/Plugin.ts"
+import type * as LLMNativeRuntime from "../../provider/native/LLMNativeRuntime.ts"
 import * as Provider from "../../provider/Provider.ts"
 import * as ProviderTransform from "../../provider/transform/ProviderTransform.ts"
 import * as LLMRequestPrep from "./LLMRequestPrep.ts"
@@ -57,6 +58,13 @@ const adaptRequest = (
 })
 
 const asError = (thrown: unknown) => (thrown instanceof Error ? thrown : new Error(asText(thrown)))
+
+/** Few engines do so, and the start of the others doesn't wait for all that it takes. */
+const askNatively = Effect.fnUntraced(function* (call: Omit<LLMNativeRuntime.Input, "llmClient" | "repair">) {
+  const runtime = yield* Effect.promise(() => import("../../provider/native/LLMNativeRuntime.ts"))
+  const repair = { call: repairToolCall, tool: INVALID_TOOL }
+  return runtime.stream({ ...call, llmClient: yield* runtime.client, repair })
+})
 
 /** Whatever is still going on when the reader is done is aborted. */
 const callSignal = Effect.map(
@@ -106,17 +114,29 @@ export const layer = Layer.effect(
         ? directWorkflow({ language: found.language, input, request, abort, permissions, bridge })
         : found.language
 
-      if (flags.experimentalNativeLlm) {
-        const reason = "this engine has no native runtime"
-        yield* Effect.logInfo("native runtime unavailable; falling back to sdk", { ...facts, reason })
-      }
+      const native = flags.experimentalNativeLlm
+        ? yield* askNatively({
+            ...request,
+            ...request.params,
+            model,
+            provider,
+            auth,
+            abort,
+            providerOptions: request.params.options,
+            toolChoice: input.toolChoice,
+            retries: input.retries,
+          })
+        : undefined
       yield* Effect.logInfo("llm runtime selected", {
-        "llm.runtime": "sdk",
+        "llm.runtime": native?.type === "supported" ? "native" : "sdk",
         "llm.provider": model.providerID,
         "llm.model": model.id,
+        ...(native?.type === "unsupported" && { "llm.native_unsupported_reason": native.reason }),
       })
+      if (native?.type === "supported") return native.stream
+
       const { temperature, topP, topK, maxOutputTokens, options } = request.params
-      return streamText({
+      const { fullStream } = streamText({
         model: wrapLanguageModel({ model: language as never, middleware: adaptRequest(input, request) }),
         messages: [...request.messages],
         allowSystemInMessages: true,
@@ -140,19 +160,15 @@ export const layer = Layer.effect(
           includeRuntimeContext: { userId: true, sessionId: true },
         },
       })
+      const state = adapterState()
+      return Stream.fromAsyncIterable(fullStream, asError).pipe(
+        Stream.mapEffect((part) => toLLMEvents(state, part)),
+        Stream.flattenIterable,
+      )
     })
 
     const stream: Interface["stream"] = (input) =>
-      Stream.unwrap(
-        Effect.gen(function* () {
-          const result = yield* run(input, yield* callSignal)
-          const state = adapterState()
-          return Stream.fromAsyncIterable(result.fullStream, asError).pipe(
-            Stream.mapEffect((part) => toLLMEvents(state, part)),
-            Stream.flattenIterable,
-          )
-        }),
-      )
+      Stream.unwrap(Effect.flatMap(callSignal, (abort) => run(input, abort)))
 
     return Service.of({ stream })
   }),

@@ -92,6 +92,8 @@ export const loopServices = (
 ) => engineLoop([[ToolRegistry.node, registryOf(tools)], ...replacements])
 
 export interface Settings {
+  /** Whose model answers, and through which client package. */
+  readonly provider?: { readonly id: string; readonly npm: string }
   /** What the configuration says of the model. */
   readonly model?: object
   readonly config?: object
@@ -100,11 +102,13 @@ export interface Settings {
   readonly isRepository?: boolean
 }
 
-const configFor = (baseURL: string, { model, config }: Settings) => ({
-  model: "acme/small",
+const acme = { id: "acme", npm: "@ai-sdk/openai-compatible" }
+
+const configFor = (baseURL: string, { model, config, provider: { id, npm } = acme }: Settings) => ({
+  model: `${id}/small`,
   provider: {
-    acme: {
-      npm: "@ai-sdk/openai-compatible",
+    [id]: {
+      npm,
       options: { baseURL, apiKey: "key" },
       models: { small: { tool_call: true, limit: { context: 100_000, output: 8000 }, ...model } },
     },

@@ -1,3 +1,8 @@
+export class WebPageError extends Error {
+  override readonly message =
+    "The provider's address leads to a web page, not to a model. Check the address in its settings."
+}
+
 /**
  * An address that isn't quite right often leads to somebody's web page. That is no answer which could be better the next
  * time, so the user has to hear of it. Some servers call everything a page, hence the look at its beginning.
@@ -14,5 +19,5 @@ export const refusePages =
     void reader.cancel()
     if (!/^\s*</.test(new TextDecoder().decode(value))) return new Response(body, response)
     void body.cancel()
-    throw new Error("The provider's address leads to a web page, not to a model. Check the address in its settings.")
+    throw new WebPageError()
   }

@@ -13,6 +13,8 @@ import { errorMessage } from "../../foundation/error/errorFormat.ts"
 import { NamedError } from "../../foundation/error/NamedError.ts"
 import { withoutSecretFields, withoutSecrets } from "../../foundation/log/secrets.ts"
 import * as MessageError from "../../foundation/MessageError.ts"
+import { LLMError } from "../../llm/LLMError.ts"
+import { parseLLMError } from "../../provider/parseLLMError.ts"
 import * as ProviderError from "../../provider/ProviderError.ts"
 import { InitError } from "../../provider/registryErrors.ts"
 
@@ -97,6 +99,7 @@ const infoOf = (error: unknown, { providerID, aborted = false }: Circumstances):
   if (MessageError.OutputLengthError.isInstance(error)) return error
   if (LoadAPIKeyError.isInstance(error))
     return new MessageError.AuthError({ providerID, message: error.message }).toObject()
+  if (error instanceof LLMError) return parsed(parseLLMError(providerID, error))
 
   const connection = systemError(error)
   if (connection) return brokenConnection(connection, aborted)

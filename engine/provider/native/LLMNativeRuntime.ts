@@ -1,0 +1,98 @@
+/** Asks a model through the engine's own client in place of the model SDK, for the few providers that it knows well. */
+import { Effect, Layer, Stream } from "effect"
+import { providerFetch } from "../../foundation/network/providerFetch.ts"
+import * as RequestExecutor from "../../llm/http/RequestExecutor.ts"
+import { InvalidRequest, LLMError } from "../../llm/LLMError.ts"
+import type { LLMEvent } from "../../llm/LLMEvent.ts"
+import { LLMRequest } from "../../llm/LLMRequest.ts"
+import * as LLMClient from "../../llm/route/LLMClient.ts"
+import * as Tool from "../../llm/tools/Tool.ts"
+import { refusePages, WebPageError } from "../client/refusePages.ts"
+import type * as Sdk from "../transform/Message.ts"
+import * as ProviderTransform from "../transform/ProviderTransform.ts"
+import type { Input } from "./Input.ts"
+import * as LLMNative from "./LLMNative.ts"
+import { hasOnlyPictures } from "./messages.ts"
+import { nativeOptions } from "./options.ts"
+import { fetchOf, status, type Supported, type Unsupported, unsupported } from "./status.ts"
+import { nativeTools, repaired } from "./tools.ts"
+import { withTools } from "./withTools.ts"
+
+export type { Input } from "./Input.ts"
+export { status } from "./status.ts"
+export { nativeTools } from "./tools.ts"
+
+/** For callers that have none yet. */
+export const client: Effect.Effect<LLMClient.Interface> = Effect.provide(
+  LLMClient.Service,
+  Layer.provide(LLMClient.layer, RequestExecutor.fetchLayer),
+)
+
+const stringsIn = (value: unknown): Readonly<Record<string, string>> =>
+  Object.fromEntries(
+    Object.entries({ ...(value as object | undefined) }).filter(
+      (entry): entry is [string, string] => typeof entry[1] === "string",
+    ),
+  )
+
+/** Absent if part of the call would get lost on the way. */
+const requestFor = (input: Input, { apiKey, baseURL }: Supported): LLMRequest | undefined => {
+  const { model, provider, toolChoice, providerOptions: given = {}, headers } = input
+  const messages = ProviderTransform.message(input.messages, model, given)
+  const options = nativeOptions(model.api.npm, ProviderTransform.providerOptions(model, given), {
+    temperature: input.temperature,
+    topP: input.topP,
+    topK: input.topK,
+    maxTokens: input.maxOutputTokens,
+  })
+  // Only the model SDK's clients fill in what an address leaves open.
+  const isOpen = (baseURL ?? model.api.url).includes("${")
+  if (!options || isOpen || !hasOnlyPictures(messages as unknown as Sdk.Messages)) return undefined
+  return LLMNative.request({
+    model,
+    apiKey,
+    baseURL,
+    headers: { ...stringsIn(provider.options["headers"]), ...headers },
+    messages,
+    toolChoice,
+    ...options,
+  })
+}
+
+/** A web page in place of an answer is a mistake that the user has to hear of. */
+const refusingPages =
+  (inner: typeof fetch): typeof fetch =>
+  async (...asked) => {
+    try {
+      return await refusePages(inner)(...asked)
+    } catch (error) {
+      if (!(error instanceof WebPageError)) throw error
+      const reason = new InvalidRequest({ message: error.message })
+      throw new LLMError({ module: "LLMNativeRuntime", method: "fetch", reason })
+    }
+  }
+
+export type Result = Unsupported | (Supported & { readonly stream: Stream.Stream<LLMEvent, unknown> })
+
+export const stream = (input: Input): Result => {
+  const found = status(input)
+  if (found.type === "unsupported") return found
+  const request = requestFor(input, found)
+  if (!request) return unsupported("the call holds files or options that only the model SDK can send")
+  const { provider, repair, llmClient, retries = 0 } = input
+  const tools = nativeTools(input.tools, input)
+  const offered = Tool.toDefinitions(tools).filter(({ name }) => name !== repair?.tool)
+  const asked = LLMRequest.update(request, {
+    tools: offered,
+    toolChoice: offered.length > 0 ? request.toolChoice : undefined,
+  })
+  const { timeout, headerTimeout, chunkTimeout } = provider.options
+  const answer = llmClient
+    .stream(asked)
+    .pipe(
+      Stream.provideService(RequestExecutor.CurrentFetch, refusingPages(fetchOf(provider) ?? providerFetch)),
+      Stream.provideService(RequestExecutor.CurrentLimits, { timeout, headerTimeout, chunkTimeout }),
+      Stream.provideService(RequestExecutor.CurrentRetries, retries),
+    )
+  return { ...found, stream: withTools(answer, tools, repaired(input)) }
+}
