@@ -1,5 +1,6 @@
 import { createMemo, Show } from "solid-js"
 import type { QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneration"
+import { fillText } from "../../localisation/fillText.ts"
 import type { TranslationKey, VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { Icon } from "../../session-ui/kit/Icon.tsx"
 import { Notice, type Tone } from "../../session-ui/kit/Notice.tsx"
@@ -59,6 +60,17 @@ export function GenerationStatus(props: GenerationStatusProps) {
           {props.t("quickGenerate.outdated")}
         </Notice>
       </Show>
+      <Show when={props.running && activity().unreachableModel}>
+        {(address) => (
+          <SettingsRecoveryState
+            title={props.t("quickGenerate.modelUnreachable.title")}
+            description={fillText(props.t("quickGenerate.modelUnreachable"), { address: address() })}
+            settingsSection="model"
+            t={props.t}
+            onOpenSettings={props.onOpenSettings}
+          />
+        )}
+      </Show>
       <Show when={props.running && props.thinking}>
         <AgentThinking
           active={isAgentThinkingVisible(props.thinking, props.running, props.busy)}
@@ -72,8 +84,8 @@ export function GenerationStatus(props: GenerationStatusProps) {
       <Show when={props.settings}>
         {(section) => (
           <SettingsRecoveryState
-            titleKey={`quickGenerate.${missing[section()]}.title`}
-            descriptionKey={`quickGenerate.${missing[section()]}`}
+            title={props.t(`quickGenerate.${missing[section()]}.title`)}
+            description={props.t(`quickGenerate.${missing[section()]}`)}
             settingsSection={section()}
             t={props.t}
             onOpenSettings={props.onOpenSettings}

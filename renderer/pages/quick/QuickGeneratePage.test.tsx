@@ -1,5 +1,6 @@
 import { fireEvent, screen } from "@solidjs/testing-library"
 import { expect, it, onTestFinished, vi } from "vitest"
+import { fillText } from "../../localisation/fillText.ts"
 import { button, enter, later, openPage, press, see, settled, t } from "../../testing/openPage.tsx"
 import { exampleQuickGeneration } from "../../testing/exampleQuickGeneration.ts"
 import { type ExampleRun, exampleRuns } from "../../testing/exampleRuns.ts"
@@ -97,6 +98,15 @@ it("says that a start failed, keeps the brief and shows what the application kno
   vi.advanceTimersByTime(1000)
   await see(t("agentActivity.generation.title"))
   expect(screen.queryByText(t("quickGenerate.error.title"))).toBeNull()
+})
+
+it("names the address of a model that nobody answers for, and leads to its settings", async () => {
+  const { workspace } = exampleRuns().running
+  const unreachableModel = "https://api.northwind.example/v1"
+  open({ workspace: { ...workspace, activity: { ...workspace.activity, unreachableModel } } })
+  await see(fillText(t("quickGenerate.modelUnreachable"), { address: unreachableModel }))
+  await press(t("shell.nav.settings"))
+  expect(onOpenSettings).toHaveBeenLastCalledWith("model")
 })
 
 it("needs the brief before a broken run goes on, and starts with the pages of that run", async () => {

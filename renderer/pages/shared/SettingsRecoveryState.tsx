@@ -1,11 +1,11 @@
-import type { TranslationKey, VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
 
 export type SettingsSection = "model" | "runtime"
 
 interface SettingsRecoveryStateProps {
-  readonly titleKey: TranslationKey
-  readonly descriptionKey: TranslationKey
+  readonly title: string
+  readonly description: string
   readonly settingsSection: SettingsSection
   readonly t: VanteloTranslator
   readonly onOpenSettings: (section: SettingsSection) => void
@@ -16,8 +16,8 @@ export function SettingsRecoveryState(props: SettingsRecoveryStateProps) {
   return (
     <Notice tone="warning">
       <div>
-        <strong>{props.t(props.titleKey)}</strong>
-        <p>{props.t(props.descriptionKey)}</p>
+        <strong>{props.title}</strong>
+        <p>{props.description}</p>
         <button
           type="button"
           class="button button--primary"
