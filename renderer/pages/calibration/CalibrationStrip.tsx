@@ -1,7 +1,7 @@
 import { createEffect, For, Show } from "solid-js"
 import type { DeliveryCalibrationWorkspace } from "@vantelo/contracts/calibration"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
-import { adjacentCalibrationPageId } from "./attachCalibrationWindowEvents.ts"
+import { adjacentCalibrationPageId, turnsPage } from "./attachCalibrationWindowEvents.ts"
 import { type CalibrationPage, pageTitle } from "./calibrationTexts.ts"
 
 interface CalibrationStripProps {
@@ -38,7 +38,7 @@ export function CalibrationStrip(props: CalibrationStripProps) {
       ? "ISSUE"
       : state
   const move = (event: KeyboardEvent, page: CalibrationPage) => {
-    if (event.key !== "ArrowUp" && event.key !== "ArrowDown") return
+    if (!turnsPage(event.key)) return
     event.preventDefault()
     const next = adjacentCalibrationPageId(props.pages, page.id, event.key)
     if (next === undefined) return

@@ -312,6 +312,23 @@ it("works from the keyboard: undo, redo, delete, deselect, and the pages", async
   expect(commands(api)).toHaveLength(5)
 })
 
+it("leads from slide to slide with the arrow keys, whether they stand below each other or side by side", async () => {
+  open()
+  await see(t("calibration.export.action"))
+  const current = () => screen.getByRole("navigation").querySelector<HTMLElement>("[aria-current]")!
+  const first = current()
+  for (const [next, back] of [
+    ["ArrowDown", "ArrowUp"],
+    ["ArrowRight", "ArrowLeft"],
+  ]) {
+    fireEvent.keyDown(current(), { key: next })
+    await vi.waitFor(() => expect(current()).not.toBe(first))
+    expect(document.activeElement).toBe(current())
+    fireEvent.keyDown(current(), { key: back })
+    await vi.waitFor(() => expect(current()).toBe(first))
+  }
+})
+
 it("offers to do again only what the last change hasn't replaced", async () => {
   open()
   await selectTitle()

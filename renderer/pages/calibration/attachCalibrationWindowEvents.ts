@@ -5,7 +5,10 @@ const isEditableTarget = (target: EventTarget | null): boolean =>
   target instanceof Element &&
   target.closest('input, textarea, select, [contenteditable="true"], [role="textbox"]') !== null
 
-const steps: Readonly<Record<string, -1 | 1>> = { ArrowUp: -1, ArrowDown: 1 }
+/** The slides stand below each other, or side by side where the window is narrow. */
+const steps: Readonly<Record<string, -1 | 1>> = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 }
+
+export const turnsPage = (key: string): boolean => Object.hasOwn(steps, key)
 
 export const adjacentCalibrationPageId = (
   pages: readonly CalibrationPage[],
@@ -54,7 +57,7 @@ export const attachCalibrationWindowEvents = (calibration: Calibration): (() => 
     }
     if (event.altKey || event.shiftKey) return
     if (actOnSelected(event.key)) return event.preventDefault()
-    if (!Object.hasOwn(steps, event.key) || turning || calibration.isUnsafe()) return
+    if (!turnsPage(event.key) || turning || calibration.isUnsafe()) return
     event.preventDefault()
     void turnPage(event.key)
   }
