@@ -12,7 +12,7 @@ export const en = {
   "shell.projects.sort.name": "By name",
   "shell.projects.loading": "Loading projects",
   "shell.projects.error": "The projects couldn’t be loaded",
-  "shell.projects.errorDescription": "They are safe on this device. Try again in a moment.",
+  "shell.projects.errorDescription": "Vantelo has changed nothing in them. Try again in a moment.",
   "shell.projects.retry": "Try again",
   "shell.projects.recentEmptyTitle": "Your decks will stand here",
   "shell.projects.recentEmptyDescription": "Start a new project, or look through all that there are.",

@@ -14,7 +14,7 @@ export const zhCN: Readonly<Record<keyof typeof en, string>> = {
   "shell.projects.sort.name": "按名称",
   "shell.projects.loading": "正在加载项目",
   "shell.projects.error": "项目没有加载成功",
-  "shell.projects.errorDescription": "项目仍保存在本机，请稍后重试。",
+  "shell.projects.errorDescription": "Vantelo 没有改动任何项目，请稍后重试。",
   "shell.projects.retry": "重试",
   "shell.projects.recentEmptyTitle": "演示文稿会出现在这里",
   "shell.projects.recentEmptyDescription": "新建一个项目，或查看全部项目。",

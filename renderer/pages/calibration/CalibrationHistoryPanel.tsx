@@ -1,4 +1,5 @@
-import { For, Show } from "solid-js"
+import { For, onSettled, Show } from "solid-js"
+import type { JSX } from "@solidjs/web"
 import type { VanteloExportTask } from "@vantelo/contracts/export"
 import { fillText } from "../../localisation/fillText.ts"
 import { translateRecordKey, type TranslationKey } from "../../localisation/VanteloTranslator.ts"
@@ -24,7 +25,11 @@ export function CalibrationHistoryPanel(props: CalibrationHistoryPanelProps) {
     <section class="panel__section history">
       <h2>{props.t("calibration.history.title")}</h2>
       <Show when={props.calibration.historyFailure()}>
-        {(failure) => <Notice tone="danger">{props.t(`calibration.history.${failure()}`)}</Notice>}
+        {(failure) => (
+          <InSight>
+            <Notice tone="danger">{props.t(`calibration.history.${failure()}`)}</Notice>
+          </InSight>
+        )}
       </Show>
       <button
         type="button"
@@ -38,11 +43,19 @@ export function CalibrationHistoryPanel(props: CalibrationHistoryPanelProps) {
         <p class="field__hint">{props.t("calibration.export.alreadyExported")}</p>
       </Show>
       <Show when={props.calibration.preparingExport()}>
-        <p class="field__hint waiting" role="status">
-          {props.t("calibration.export.preparing")}
-        </p>
+        <InSight>
+          <p class="field__hint waiting" role="status">
+            {props.t("calibration.export.preparing")}
+          </p>
+        </InSight>
       </Show>
-      <Show when={props.calibration.exportTask()}>{(task) => <ExportProgress {...props} task={task()} />}</Show>
+      <Show when={props.calibration.exportTask()}>
+        {(task) => (
+          <InSight>
+            <ExportProgress {...props} task={task()} />
+          </InSight>
+        )}
+      </Show>
       <Timeline {...props} disabled={unavailable()} />
       <Show
         when={props.workspace.exports.length > 0}
@@ -51,12 +64,21 @@ export function CalibrationHistoryPanel(props: CalibrationHistoryPanelProps) {
         <ExportVersions {...props} disabled={unavailable()} />
       </Show>
       <Show when={props.calibration.copied()}>
-        <Notice line tone="success">
-          {props.t("calibration.export.copied")}
-        </Notice>
+        <InSight>
+          <Notice line tone="success">
+            {props.t("calibration.export.copied")}
+          </Notice>
+        </InSight>
       </Show>
     </section>
   )
+}
+
+/** What a click has brought about. The panel is long, and its answer would come below the edge. */
+function InSight(props: { readonly children: JSX.Element }) {
+  let answer!: HTMLDivElement
+  onSettled(() => answer.scrollIntoView({ block: "nearest" }))
+  return <div ref={answer}>{props.children}</div>
 }
 
 const dateAndTime = (time: string) => new Date(time).toLocaleString(pageLocale())
