@@ -10,7 +10,13 @@ import type { AgentThinkingSignal } from "../shared/AgentThinkingTracker.ts"
 import { createClock } from "../shared/createClock.ts"
 import { isAgentThinkingActive, thinkingLine } from "../shared/agentThinkingView.ts"
 import { SLOW_RESPONSE_MS } from "../shared/workflowProgress.ts"
-import { calibrationActivityStep, isGivenUp, isPendingProposal, proposalSummary } from "./calibrationTexts.ts"
+import {
+  calibrationActivityStep,
+  isGivenUp,
+  isPendingProposal,
+  proposalSummary,
+  replacesDraft,
+} from "./calibrationTexts.ts"
 import type { CalibrationView } from "./CalibrationView.ts"
 
 interface CalibrationProposalPanelProps extends CalibrationView {
@@ -256,6 +262,11 @@ function ProposalActions(props: ProposalCardProps) {
   return (
     <Show when={actions.some(({ shown }) => shown())}>
       <footer>
+        <Show when={replacesDraft(props.workspace)}>
+          <Notice line tone="warning">
+            {props.t("calibration.proposal.replacesDraft")}
+          </Notice>
+        </Show>
         <For each={actions}>
           {({ key, shown, run }) => (
             <Show when={shown()}>

@@ -577,6 +577,16 @@ it("keeps the words of a request until its proposal is accepted", async () => {
   expect((await see(t("calibration.proposal.status.ACCEPTED"))).closest("details")?.open).toBe(false)
 })
 
+it("says before it is accepted that a proposal would replace what its user has written on the slide since", async () => {
+  open("proposalReady")
+  await see(t("calibration.proposal.accept"))
+  expect(screen.queryByText(t("calibration.proposal.replacesDraft"))).toBeNull()
+  await selectTitle()
+  await type("By hand")
+  await wait(400)
+  await see(t("calibration.proposal.replacesDraft"))
+})
+
 it("asks for the pictures again that the first answer hadn't waited for", async () => {
   const api = open()
   await see(t("calibration.export.action"))

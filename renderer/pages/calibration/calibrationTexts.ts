@@ -19,6 +19,13 @@ export const exportObstacle = (code: string | undefined): (typeof obstacles)[num
 export const isGivenUp = ({ proposal, activity }: DeliveryCalibrationWorkspace): boolean =>
   proposal?.status === "CANCELLED" && activity?.status === "FAILED"
 
+/** Whether accepting the proposal takes back what the user has written on its slide since. One for several never does. */
+export const replacesDraft = ({ proposal, draft }: DeliveryCalibrationWorkspace): boolean =>
+  proposal?.status === "READY" &&
+  (proposal.scope.kind === "PAGE" || proposal.scope.kind === "ELEMENT") &&
+  draft.status === "SAVED" &&
+  draft.pageId === proposal.scope.pageId
+
 export const pageTitle = ({ title, pageIndex }: CalibrationPage, t: VanteloTranslator): string =>
   title ?? fillText(t("calibration.page"), { index: pageIndex })
 
