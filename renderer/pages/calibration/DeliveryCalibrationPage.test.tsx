@@ -423,7 +423,7 @@ it("tells when a copy was saved, and nothing when its user has changed their min
   const shown = vi.spyOn(Element.prototype, "scrollIntoView")
   await press(t("calibration.export.saveAs"))
   await see(t("calibration.export.copied"))
-  expect(shown.mock.contexts.at(-1)?.textContent).toBe(t("calibration.export.copied"))
+  expect((shown.mock.contexts.at(-1) as Element).textContent).toBe(t("calibration.export.copied"))
 })
 
 it("exports the deck as it is by now, also after an export that failed", async () => {
