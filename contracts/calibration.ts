@@ -315,6 +315,8 @@ const activity = z.strictObject({
     )
     .max(42)
     .optional(),
+  /** Why the agent has done nothing, as it says itself. */
+  words: trimmedText(1, 1000).optional(),
   resultSummary: trimmedText(1, 1000).optional(),
 })
 

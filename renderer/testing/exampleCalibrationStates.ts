@@ -241,6 +241,16 @@ export const exampleCalibrationStates = (chinese = false) => {
         activity: { ...localActivity("RUNNING", 1), status: "FAILED" as const },
       },
     },
+    proposalDeclined: {
+      workspace: {
+        proposal: { ...pageProposal("RUNNING"), status: "CANCELLED" as const },
+        activity: {
+          ...localActivity("RUNNING", 1),
+          status: "FAILED" as const,
+          words: chinese ? "我没有照片可以用。" : "I have no photographs to show.",
+        },
+      },
+    },
     proposalReady: {
       states: { 2: "PROPOSAL" },
       workspace: { ...notReady, proposal: pageProposal("READY"), activity: localActivity("COMPLETED", 3) },

@@ -5,6 +5,7 @@ import type { CreateWorkflowStep, WorkflowRunWithSteps, WorkflowSnapshot } from 
 import { sha256 } from "../../files/sha256.ts"
 import type { AgentSessionPort } from "../../lifecycle/agent/createAgentSessionPort.ts"
 import { withSession } from "../../lifecycle/agent/ensureSession.ts"
+import { AgentSessionWithoutCallError } from "../../lifecycle/agent/waitForSessionCompletion.ts"
 import { agentTurns } from "../../lifecycle/tools/agentTurns.ts"
 import { cancelRun } from "../../lifecycle/workflow/cancelRun.ts"
 import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
@@ -181,12 +182,10 @@ export class ProposalRuns {
     try {
       await workflows.completeStep({ ...held, outputDigest: sha256(await work()), completedAt: this.#now() })
     } catch (failure) {
-      const message = (failure instanceof Error && failure.message.trim()) || "Calibration Proposal failed"
       await this.#coordinator.fail({
         ...held,
         attempt: claimed.attempt,
-        failureCode: "CALIBRATION_PROPOSAL_FAILED",
-        message: message.slice(0, 1000),
+        ...reasonOf(failure),
         failedAt: this.#now(),
       })
       throw failure
@@ -278,6 +277,14 @@ export class ProposalRuns {
     if (!proposal) throw new Error("Calibration Proposal was not found")
     return proposal
   }
+}
+
+/** An agent that says why it can't do what it was asked for is heard. */
+const reasonOf = (failure: unknown) => {
+  const words = failure instanceof AgentSessionWithoutCallError && failure.words
+  if (words) return { failureCode: "AGENT_DECLINED", message: words }
+  const message = (failure instanceof Error && failure.message.trim()) || "Calibration Proposal failed"
+  return { failureCode: "CALIBRATION_PROPOSAL_FAILED", message: message.slice(0, 1000) }
 }
 
 const isProposalRun = ({ run }: WorkflowRunWithSteps) =>

@@ -5,6 +5,7 @@ import type { CalibrationScope, DeliveryCalibrationWorkspace } from "@vantelo/co
 import type { CalibrationElementChange, CalibrationTask } from "@vantelo/contracts/calibrationCommands"
 import type { AgentEditCommand } from "@vantelo/contracts/slideEditing"
 import { expect, it, vi } from "vitest"
+import { AgentSessionWithoutCallError } from "../../lifecycle/agent/waitForSessionCompletion.ts"
 import type { AgentSessionPort } from "../../lifecycle/agent/createAgentSessionPort.ts"
 import type { ProductDatabase } from "../../storage/ProductDatabase.ts"
 import { GenerationWorkflowRunAdapter } from "../../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
@@ -594,6 +595,24 @@ it.each([
   await test.ask("second", scope)
   await test.settled()
   expect(test.shown()).toBe("new")
+})
+
+it("tells in the agent's own words why it has declined, until it is asked again", async () => {
+  const words = ["I have no photographs."]
+  using test = await open((database) => {
+    const port = agent(() => writes("new"))(database)
+    const prompt: AgentSessionPort["prompt"] = async (...input) => {
+      const reason = words.pop()
+      if (reason) throw new AgentSessionWithoutCallError("vantelo_apply_ai_slide_edit", reason)
+      await port.prompt(...input)
+    }
+    return { ...port, prompt }
+  })
+  const scope = { kind: "PAGE", pageId: test.on(0).pageId } as const
+  await test.ask("add a photograph", scope)
+  expect((await test.settled()).activity).toMatchObject({ status: "FAILED", words: "I have no photographs." })
+  await test.ask("better", scope)
+  expect((await test.settled()).activity?.words).toBeUndefined()
 })
 
 it("takes a request although the generation had failed once its deck was there", async () => {

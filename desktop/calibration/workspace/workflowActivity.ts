@@ -40,6 +40,7 @@ export const workflowActivity = (
   const isUnfinished =
     run.status === "COMPLETED" && (proposal?.status === "PARTIAL" || proposal?.status === "CONFLICTED")
   const isFailed = isUnfinished || steps.some(({ state }) => state === "FAILED")
+  const declined = rows.find(({ failureCode }) => failureCode === "AGENT_DECLINED")
   const isCancelled = run.cancelRequestedAt !== undefined || run.status === "CANCELLED"
   const ended = run.status === "COMPLETED" ? "COMPLETED" : "RUNNING"
   const status = isFailed ? "FAILED" : ended
@@ -53,6 +54,7 @@ export const workflowActivity = (
     cancellable: !isCancelled && status === "RUNNING",
     ...(proposal && { scope: proposal.scope }),
     steps,
+    ...(declined?.failureMessage && { words: declined.failureMessage }),
     ...(proposal?.summary && { resultSummary: proposal.summary.slice(0, 1000) }),
   }
 }

@@ -1,4 +1,5 @@
 import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
+import { LastReply } from "./LastReply.ts"
 
 /** The model's output limit cut its answer off before the tool that should have ended the turn was through. */
 export class AgentSessionOutputTruncatedError extends Error {
@@ -14,9 +15,11 @@ export class AgentSessionOutputTruncatedError extends Error {
 /** The model has only said something. */
 export class AgentSessionWithoutCallError extends Error {
   override readonly name = "AgentSessionWithoutCallError"
+  readonly words: string
 
-  constructor(terminalTool: string) {
+  constructor(terminalTool: string, words: string) {
     super(`Tessaret Session ended before terminal Tool completed: ${terminalTool}`)
+    this.words = words
   }
 }
 
@@ -48,6 +51,7 @@ const createJudge = ({ terminalTool, maxToolFailures = Infinity }: BoundedTurn) 
   let failures = 0
   let started = false
   let hasCalled = false
+  const reply = new LastReply()
   let terminal: { readonly done: boolean; readonly error?: string } = { done: terminalTool === undefined }
 
   const failed = ({ tool, error }: Extract<AgentSessionEvent, { type: "tool.failed" }>) => {
@@ -59,7 +63,7 @@ const createJudge = ({ terminalTool, maxToolFailures = Infinity }: BoundedTurn) 
 
   const idle = () => {
     if (!started || terminal.done) return started
-    if (!hasCalled) throw new AgentSessionWithoutCallError(terminalTool ?? "")
+    if (!hasCalled) throw new AgentSessionWithoutCallError(terminalTool ?? "", reply.words)
     throw new Error(
       terminal.error
         ? `Tessaret Session terminal Tool failed: ${terminalTool}: ${terminal.error}`
@@ -68,6 +72,7 @@ const createJudge = ({ terminalTool, maxToolFailures = Infinity }: BoundedTurn) 
   }
 
   return (event: AgentSessionEvent): boolean => {
+    reply.heard(event)
     // An idle session may be the one of the turn before.
     if (event.type === "session.idle") return idle()
     if (event.type !== "session.created") started = true

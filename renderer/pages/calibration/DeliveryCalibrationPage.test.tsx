@@ -545,6 +545,12 @@ it("keeps the words of a request that the agent couldn't do, for another try", a
   expect(task).toMatchObject({ type: "REQUEST_LOCAL_CALIBRATION", instruction: "Say the result first" })
 })
 
+it("lets its user read why the agent has declined", async () => {
+  open("proposalDeclined")
+  await see("I have no photographs to show.")
+  expect(screen.queryByText(t("calibration.proposal.givenUp"))).toBeNull()
+})
+
 it("keeps the words of a request until its proposal is accepted", async () => {
   const { loadCalibration } = open("proposalReady").vanteloWorkspaces
   const ready = await loadCalibration({ projectId: "project-00" })
