@@ -2,6 +2,7 @@ import type { Dialogs } from "../port/Dialogs.ts"
 import type { HostTexts } from "../hostTexts.ts"
 import type { HostWindow } from "../port/HostWindow.ts"
 import { askForFiles, type FileAnswer, type FileQuestion } from "../system/askForFiles.ts"
+import { withEnding } from "../system/withEnding.ts"
 import type { DialogWindows } from "./DialogWindows.ts"
 import { messageBox } from "./messageBox.ts"
 import { pathDialog } from "./pathDialog.ts"
@@ -22,8 +23,10 @@ export const chromiumDialogs = (
       ask(owner, { kind: "files", title, defaultPath, multiple, filters }),
     openFolders: (owner, { title, defaultPath, multiple = false }) =>
       ask(owner, { kind: "folders", title, defaultPath, multiple, filters: [] }),
-    saveFile: async (owner, { title, defaultPath, filters = [] }) =>
-      (await ask(owner, { kind: "save", title, defaultPath, multiple: false, filters }))?.[0],
+    saveFile: async (owner, { title, defaultPath, filters = [] }) => {
+      const answer = await ask(owner, { kind: "save", title, defaultPath, multiple: false, filters })
+      return answer?.[0] && withEnding(answer[0], filters)
+    },
   }
 }
 
