@@ -87,7 +87,11 @@ export const modelSettingsErrorResponseSchema = failureOf(modelSettingsErrorSche
 
 /** Without `settings` when nothing is stored. */
 export const vanteloModelSettingsResponseSchema = strictResponseOf(
-  z.strictObject({ settings: vanteloModelSettingsSchema.optional() }),
+  z.strictObject({
+    settings: vanteloModelSettingsSchema.optional(),
+    /** Whether the application was started with a model, which answers as long as none is stored. */
+    hasModelOfItsOwn: z.literal(true).optional(),
+  }),
   modelSettingsErrorResponseSchema,
 )
 

@@ -169,6 +169,15 @@ it("leads a new user to the choice of a model before a deck can fail, and back t
   expect(screen.queryByText(t("quickGenerate.modelMissing.title"))).toBeNull()
 })
 
+it("asks nobody to choose a model who has started the application with one", async () => {
+  const project = exampleProject({ status: "CREATED" })
+  const active = { projectId: project.id, workspace: "quick-generate" } as const
+  await open({ model: undefined, hasModelOfItsOwn: true, projects: [project], active })
+  await see(t("quickGenerate.submit"))
+  await settled()
+  expect(screen.queryByText(t("quickGenerate.modelMissing.title"))).toBeNull()
+})
+
 it("shows the newest unfinished template while no project is open, and pauses it", async () => {
   const api = await open({ drafts: [exampleDraft("GENERATING")] })
   await see(t("templateCreate.stage.generating"))

@@ -47,8 +47,8 @@ function ProjectPage(props: ProjectPageProps) {
     projectId: project.id,
   })
   const needsModel = createLoader(async () => {
-    const { settings } = await requireData(untrack(() => props.modelSettings).get())
-    return !settings?.configured
+    const { settings, hasModelOfItsOwn } = await requireData(untrack(() => props.modelSettings).get())
+    return !settings?.configured && !hasModelOfItsOwn
   })
   return (
     <Switch fallback={<PendingWorkspace view={workspace} t={props.t} />}>

@@ -30,6 +30,8 @@ export interface ExampleWorld {
       }
     | undefined
   model: VanteloModelSettings | undefined
+  /** Whether one answers that isn't stored. */
+  hasModelOfItsOwn: boolean
   connection: VanteloModelConnectionResult["status"]
   runtime: VanteloRuntimeStatus
   drafts: readonly UserTemplateDraft[]
@@ -108,7 +110,10 @@ const projectArea = (world: ExampleWorld): VanteloBridge["vanteloProjects"] => {
 }
 
 const modelArea = (world: ExampleWorld): VanteloBridge["vanteloModelSettings"] => {
-  const get = answering(model.get, () => (world.model ? { settings: world.model } : {}))
+  const get = answering(model.get, () => ({
+    ...(world.model && { settings: world.model }),
+    ...(world.hasModelOfItsOwn && { hasModelOfItsOwn: true as const }),
+  }))
   const save = answering(model.save, ({ apiKey, ...fields }, refuse) => {
     if (!apiKey && !world.model) return refuse("MODEL_SETTINGS_FAILED")
     const { schemaVersion: _version, ...stored } = fields
@@ -166,6 +171,7 @@ export const createExampleBridge = (
     projects: exampleProjects(),
     active: undefined,
     model: exampleModel,
+    hasModelOfItsOwn: false,
     connection: "success",
     runtime: exampleRuntimes.ready,
     drafts: [],

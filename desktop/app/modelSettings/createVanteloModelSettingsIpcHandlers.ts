@@ -1,9 +1,11 @@
 import { VANTELO_MODEL_SETTINGS_IPC as channels } from "@vantelo/contracts/modelSettings"
+import { resolveVanteloAgentEnvironment } from "../../lifecycle/agent/agentEnvironment.ts"
 import { type Answers, answering, type FailureCode, type ReportFailure } from "../channels/answering.ts"
 import {
   ModelSettingsStorageUnavailableError,
   type VanteloModelSettingsService,
 } from "./createVanteloModelSettingsService.ts"
+import { currentModel } from "./currentModel.ts"
 
 const codeOf: FailureCode = (cause) =>
   cause instanceof ModelSettingsStorageUnavailableError ? "STORAGE_UNAVAILABLE" : undefined
@@ -18,7 +20,8 @@ export const createVanteloModelSettingsIpcHandlers = (
   return {
     get: answer(channels.get, "getModelSettings", async () => {
       const stored = await settings.get()
-      return stored ? { settings: stored } : {}
+      if (stored) return { settings: stored }
+      return currentModel(resolveVanteloAgentEnvironment(undefined) ?? {}) ? { hasModelOfItsOwn: true as const } : {}
     }),
     save: answer(channels.save, "saveModelSettings", async (input) => {
       const saved = await settings.save(input)

@@ -10,6 +10,7 @@ import { encryptionWith } from "../../host/system/Keychain.ts"
 import { temporaryFolder } from "../../testing/temporaryFolder.ts"
 import { createVanteloModelSettingsIpcHandlers } from "./createVanteloModelSettingsIpcHandlers.ts"
 import { createVanteloModelSettingsService, loadVanteloModelEnvironment } from "./createVanteloModelSettingsService.ts"
+import { modelEnvironment } from "./modelEnvironment.ts"
 
 const fields = {
   providerName: "Acme",
@@ -175,6 +176,18 @@ it("a test ends when the user cancels it, when time is up, and when nobody answe
   expect(await app.settings.testConnection({ ...input, baseUrl: "http://127.0.0.1:9" })).toEqual({
     status: "network-error",
   })
+})
+
+it("pages hear of the model that the application was started with, until another is stored", async () => {
+  using app = open()
+  const answers = createVanteloModelSettingsIpcHandlers(app.settings, vi.fn(), vi.fn())
+  const get = async () => Object.keys(((await answers.get({ schemaVersion: 1 }, {} as HostWindow)) as any).data)
+  expect(await get()).toEqual([])
+  for (const [name, value] of Object.entries(modelEnvironment(fields, apiKey))) vi.stubEnv(name, value)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(await get()).toEqual(["hasModelOfItsOwn"])
+  await app.settings.save({ ...fields, apiKey })
+  expect(await get()).toEqual(["settings"])
 })
 
 it("pages hear that nothing can be stored without a keychain, and the engine hears of changes", async () => {
