@@ -1,5 +1,8 @@
 import type { DatabaseSync, StatementSync } from "node:sqlite"
 
+/** What Node says of a text that holds only comments, the second until its version 24.24. */
+const NO_STATEMENT: ReadonlyArray<string | undefined> = ["ERR_INVALID_ARG_VALUE", "ERR_INVALID_STATE"]
+
 /** SQLite prepares the first statement of a text and passes over the others, which would never run. */
 const refuseSecond = (native: DatabaseSync, text: string, { sourceSQL }: StatementSync) => {
   const rest = text.slice(sourceSQL.length)
@@ -7,8 +10,7 @@ const refuseSecond = (native: DatabaseSync, text: string, { sourceSQL }: Stateme
   try {
     native.prepare(rest)
   } catch (error) {
-    // A comment.
-    if ((error as NodeJS.ErrnoException).code === "ERR_INVALID_ARG_VALUE") return
+    if (NO_STATEMENT.includes((error as NodeJS.ErrnoException).code)) return
   }
   throw new Error(`A text holds one statement, and this one goes on: ${rest.trim()}`)
 }
