@@ -1,18 +1,22 @@
 import type { DatabaseSync, StatementSync } from "node:sqlite"
 
-/** What Node says of a text that holds only comments, the second until its version 24.24. */
+/** What Node says of a text that holds only comments: until its version 24.24 when such a statement is used. */
 const NO_STATEMENT: ReadonlyArray<string | undefined> = ["ERR_INVALID_ARG_VALUE", "ERR_INVALID_STATE"]
+
+const holdsStatement = (native: DatabaseSync, text: string) => {
+  try {
+    return native.prepare(text).sourceSQL !== ""
+  } catch (error) {
+    return !NO_STATEMENT.includes((error as NodeJS.ErrnoException).code)
+  }
+}
 
 /** SQLite prepares the first statement of a text and passes over the others, which would never run. */
 const refuseSecond = (native: DatabaseSync, text: string, { sourceSQL }: StatementSync) => {
-  const rest = text.slice(sourceSQL.length)
-  if (rest.trim() === "") return
-  try {
-    native.prepare(rest)
-  } catch (error) {
-    if (NO_STATEMENT.includes((error as NodeJS.ErrnoException).code)) return
+  const rest = text.slice(sourceSQL.length).trim()
+  if (rest !== "" && holdsStatement(native, rest)) {
+    throw new Error(`A text holds one statement, and this one goes on: ${rest}`)
   }
-  throw new Error(`A text holds one statement, and this one goes on: ${rest.trim()}`)
 }
 
 /**
