@@ -13,12 +13,13 @@ import { type Asking, httpLine } from "./httpLine.ts"
 import type { Line } from "./Line.ts"
 import { playAnswer, tokens } from "./playAnswer.ts"
 import { chatCompletions } from "./protocols/chatCompletions.ts"
+import { generateContent } from "./protocols/generateContent.ts"
 import { messages } from "./protocols/messages.ts"
 import type { Protocol } from "./protocols/Protocol.ts"
 import { responses } from "./protocols/responses.ts"
 import { socketLine } from "./socketLine.ts"
 
-const protocols: ReadonlyArray<Protocol> = [chatCompletions, messages, responses]
+const protocols: ReadonlyArray<Protocol> = [chatCompletions, messages, responses, generateContent]
 
 export interface Options {
   /** What `/models` lists. Any model is answered. */
@@ -62,7 +63,8 @@ const answerTo = async (script: Script, conversation: Conversation, context = In
   return typeof answer === "function" ? answer(conversation) : (answer ?? unscripted)
 }
 
-const keyOf = ({ headers }: IncomingMessage) => headers["x-api-key"] ?? headers.authorization?.replace(/^Bearer /i, "")
+const keyOf = ({ headers }: IncomingMessage) =>
+  headers["x-api-key"] ?? headers["x-goog-api-key"] ?? headers.authorization?.replace(/^Bearer /i, "")
 
 const pathOf = ({ url = "/" }: IncomingMessage) => new URL(url, "http://localhost").pathname
 

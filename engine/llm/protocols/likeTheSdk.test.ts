@@ -50,10 +50,12 @@ const askTwice = async ({ route, options }: Language, baseURL: string) => {
 /** What only one of them says, for the same effect. */
 const ownWords = new Set(["eager_input_streaming", "stream"])
 
-/** One text is a list of texts, too. */
+/** Some things can be said in two ways, and some go without saying. */
 const plain = (key: string, value: any) => {
   if (ownWords.has(key) || value === "response.create") return undefined
-  if (value?.type === "reasoning") return { ...value, id: undefined }
+  if (value?.type === "reasoning" || /^function(?:Call|Response)$/.test(key)) return { ...value, id: undefined }
+  const { parametersJsonSchema: parameters, ...declaration } = value ?? {}
+  if (parameters) return { ...declaration, parameters }
   return value?.[0]?.type === "output_text" ? value[0].text : value
 }
 

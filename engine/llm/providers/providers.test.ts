@@ -6,6 +6,7 @@ import type { Model } from "../Model.ts"
 import { prepare } from "../route/LLMClient.ts"
 import * as Anthropic from "./Anthropic.ts"
 import * as Azure from "./Azure.ts"
+import * as Google from "./Google.ts"
 import * as OpenAI from "./OpenAI.ts"
 import * as OpenAICompatible from "./OpenAICompatible.ts"
 import * as OpenRouter from "./OpenRouter.ts"
@@ -62,6 +63,11 @@ describe("a provider's model is asked at its place, with its key", () => {
       OpenRouter.configure({ apiKey }).model("m"),
       "https://openrouter.ai/api/v1/chat/completions",
       "authorization: Bearer key",
+    ],
+    [
+      Google.configure({ apiKey }).model("m"),
+      "https://generativelanguage.googleapis.com/v1beta/models/m:streamGenerateContent?alt=sse",
+      "x-goog-api-key: key",
     ],
     [XAI.model("m"), "https://api.x.ai/v1/responses", "authorization: Bearer xai"],
   ])("$1", ([model, ...way]) => {

@@ -1,11 +1,13 @@
 /** Every language, with the model SDK's adapter that speaks it too. */
 import { createAnthropic } from "@ai-sdk/anthropic"
+import { createGoogle } from "@ai-sdk/google"
 import { createOpenAI } from "@ai-sdk/openai"
 import { createOpenAICompatible } from "@ai-sdk/openai-compatible"
 import type { LanguageModel, ToolSet } from "ai"
 import * as Auth from "../Auth.ts"
 import type { JsonObject } from "../Options.ts"
 import * as AnthropicMessages from "../protocols/AnthropicMessages.ts"
+import * as Gemini from "../protocols/Gemini.ts"
 import * as OpenAIChat from "../protocols/OpenAIChat.ts"
 import * as OpenAIResponses from "../protocols/OpenAIResponses.ts"
 import type { Route } from "../route/Route.ts"
@@ -33,6 +35,10 @@ export const languages: ReadonlyArray<Language> = [
   {
     route: AnthropicMessages.route.with({ auth: Auth.header("x-api-key", "key") }),
     sdk: (baseURL) => createAnthropic({ baseURL, apiKey: "key" })("m"),
+  },
+  {
+    route: Gemini.route.with({ auth: Auth.header("x-goog-api-key", "key") }),
+    sdk: (baseURL) => createGoogle({ baseURL, apiKey: "key" })("m"),
   },
   { ...responses, route: OpenAIResponses.route.with({ auth: Auth.bearer("key") }) },
   { ...responses, route: OpenAIResponses.webSocketRoute.with({ auth: Auth.bearer("key") }) },

@@ -7,6 +7,7 @@ import type { JsonObject, ProviderOptions } from "../../llm/Options.ts"
 import * as Anthropic from "../../llm/providers/Anthropic.ts"
 import * as Azure from "../../llm/providers/Azure.ts"
 import type { Connection } from "../../llm/providers/Facade.ts"
+import * as Google from "../../llm/providers/Google.ts"
 import * as OpenAI from "../../llm/providers/OpenAI.ts"
 import * as OpenAICompatible from "../../llm/providers/OpenAICompatible.ts"
 import * as OpenRouter from "../../llm/providers/OpenRouter.ts"
@@ -50,6 +51,7 @@ const offers: Readonly<Record<string, Offer>> = {
     needsBaseURL: true,
   },
   "@ai-sdk/anthropic": { choose: (connection, { api }) => Anthropic.configure(connection).model(api.id) },
+  "@ai-sdk/google": { choose: (connection, { api }) => Google.configure(connection).model(api.id) },
   "@ai-sdk/openai-compatible": {
     choose: (connection, { api, providerID: provider }) =>
       OpenAICompatible.configure({ ...connection, provider }).model(api.id),
