@@ -5,7 +5,7 @@
 import { EventEmitter, once } from "node:events"
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http"
 import type { AddressInfo } from "node:net"
-import { json } from "node:stream/consumers"
+import { text } from "node:stream/consumers"
 import { WebSocketServer } from "ws"
 import { type Answer, contextOverflow, refuse, type Script } from "./answers.ts"
 import { type Conversation, describe } from "./conversation.ts"
@@ -13,13 +13,18 @@ import { type Asking, httpLine } from "./httpLine.ts"
 import type { Line } from "./Line.ts"
 import { playAnswer, tokens } from "./playAnswer.ts"
 import { chatCompletions } from "./protocols/chatCompletions.ts"
+import { converse } from "./protocols/converse.ts"
 import { generateContent } from "./protocols/generateContent.ts"
+import { claimsAwsSignature, isSignedForAws } from "./protocols/isSignedForAws.ts"
 import { messages } from "./protocols/messages.ts"
 import type { Protocol } from "./protocols/Protocol.ts"
 import { responses } from "./protocols/responses.ts"
 import { socketLine } from "./socketLine.ts"
 
-const protocols: ReadonlyArray<Protocol> = [chatCompletions, messages, responses, generateContent]
+const protocols: ReadonlyArray<Protocol> = [chatCompletions, messages, responses, generateContent, converse]
+
+/** Requests that are signed for AWS are signed with it, unless there is another key. */
+export const AWS_SECRET = "secret"
 
 export interface Options {
   /** What `/models` lists. Any model is answered. */
@@ -69,12 +74,12 @@ const keyOf = ({ headers }: IncomingMessage) =>
 const pathOf = ({ url = "/" }: IncomingMessage) => new URL(url, "http://localhost").pathname
 
 const askingOf = (protocol: Protocol, pathname: string, body: any): Asking => {
-  const { model = body.model, stream = body.stream } = protocol.path.exec(pathname)?.groups ?? {}
+  const { model = body.model, stream = body.stream } = protocol.path.exec(decodeURIComponent(pathname))?.groups ?? {}
   return { protocol, model, body, isStream: Boolean(stream) }
 }
 
 const sendJson = (response: ServerResponse, status: number, document: object) =>
-  response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(document))
+  void response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(document))
 
 const listModels = (ids: ReadonlyArray<string>) => ({
   object: "list",
@@ -106,7 +111,10 @@ export const open = async (script: Script, options: Options = {}): Promise<Scrip
   }
 
   const answer = async (protocol: Protocol, request: IncomingMessage, response: ServerResponse) => {
-    const asking = askingOf(protocol, pathOf(request), await json(request))
+    const body = await text(request)
+    const isForged = claimsAwsSignature(request) && !isSignedForAws(request, body, key ?? AWS_SECRET)
+    if (isForged) return sendJson(response, 403, { message: "The request signature does not match." })
+    const asking = askingOf(protocol, pathOf(request), JSON.parse(body))
     await receive(asking, request.headers, httpLine(asking, response))
   }
 
@@ -114,7 +122,8 @@ export const open = async (script: Script, options: Options = {}): Promise<Scrip
     const pathname = pathOf(request)
     const protocol = protocols.find(({ path }) => path.test(pathname))
     const refusal = (protocol ?? chatCompletions).refusal
-    if (key !== undefined && keyOf(request) !== key) sendJson(response, 401, refusal(refuse(401)))
+    if (key !== undefined && !claimsAwsSignature(request) && keyOf(request) !== key)
+      sendJson(response, 401, refusal(refuse(401)))
     else if (pathname.endsWith("/models")) sendJson(response, 200, listModels(models))
     else if (!protocol) sendJson(response, 404, refusal(refuse(404, { message: `Unknown address ${pathname}.` })))
     else {

@@ -26,10 +26,12 @@ const cuts: Readonly<Record<Cut, (response: ServerResponse) => void>> = {
   early: (response) => void response.end(),
 }
 
-const frame = (event: StreamEvent | string) => {
-  if (typeof event === "string") return `data: ${event}\n\n`
-  return `${event.type ? `event: ${event.type}\n` : ""}data: ${JSON.stringify(event)}\n\n`
+const sentEvent = (event: StreamEvent | string) => {
+  if (typeof event === "string") return Buffer.from(`data: ${event}\n\n`)
+  return Buffer.from(`${event.type ? `event: ${event.type}\n` : ""}data: ${JSON.stringify(event)}\n\n`)
 }
+
+const serverSentEvents = { type: "text/event-stream", frame: sentEvent }
 
 const sendRefusal = ({ refusal: documentOf }: Protocol, refusal: Refusal, response: ServerResponse) => {
   const type = refusal.body?.trimStart().startsWith("<") ? "text/html" : "application/json"
@@ -39,11 +41,12 @@ const sendRefusal = ({ refusal: documentOf }: Protocol, refusal: Refusal, respon
 
 const streamed = ({ protocol, model, body }: Asking, ending: Ending, response: ServerResponse): Output => {
   const writer = protocol.write(model, ending, body)
+  const { type, frame } = protocol.stream ?? serverSentEvents
   const send = (events: ReadonlyArray<StreamEvent | string>) => {
     const all = response.headersSent ? events : [...writer.start(), ...events]
-    response.write(all.map(frame).join(""))
+    response.write(Buffer.concat(all.map((event) => frame(event as StreamEvent))))
   }
-  response.setHeader("content-type", "text/event-stream")
+  response.setHeader("content-type", type)
   return {
     content: (content) => send(writer.content(content)),
     end: () => {

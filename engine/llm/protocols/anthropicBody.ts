@@ -9,6 +9,7 @@ import { isRecord, JsonObject } from "../Options.ts"
 import * as Shared from "../ProviderShared.ts"
 import type { ToolContent } from "../ToolOutput.ts"
 import { modelCompatibility } from "../toolSchema/ToolSchemaProjection.ts"
+import { CacheBudget, warnDropped } from "./CacheBudget.ts"
 import { present } from "./present.ts"
 
 export const LABEL = "Anthropic Messages"
@@ -111,28 +112,16 @@ export const Body = Schema.Struct({
 })
 export type Body = typeof Body.Type
 
-/** As many marks as the provider takes in one request. The latest hints go without one. */
-const MOST_BREAKPOINTS = 4
 const HOUR = 3600
 
-export class CacheBudget {
-  #used = 0
-  dropped = 0
-
-  mark(hint: CacheHint | undefined): { readonly cache_control?: typeof CacheControl.Type } {
-    if (!hint) return {}
-    if (this.#used === MOST_BREAKPOINTS) {
-      this.dropped += 1
-      return {}
-    }
-    this.#used += 1
-    const isLong = hint.type === "persistent" || (hint.ttlSeconds ?? 0) >= HOUR
-    return { cache_control: { type: "ephemeral", ...(isLong && { ttl: "1h" as const }) } }
-  }
+const markOf = (budget: CacheBudget, hint: CacheHint | undefined) => {
+  if (!budget.grants(hint)) return {}
+  const isLong = hint.type === "persistent" || (hint.ttlSeconds ?? 0) >= HOUR
+  return { cache_control: { type: "ephemeral", ...(isLong && { ttl: "1h" as const }) } as const }
 }
 
 const textBlock = ({ text, cache: hint }: Pick<TextPart, "text" | "cache">, budget: CacheBudget) =>
-  Text.make({ text, ...budget.mark(hint) })
+  Text.make({ text, ...markOf(budget, hint) })
 
 const imageBlock = ({ mime, base64 }: Shared.Media) =>
   Image.make({ source: { type: "base64", media_type: mime, data: base64 } })
@@ -208,7 +197,7 @@ const lowerToolResult = Effect.fnUntraced(function* (part: ContentPart, budget: 
     tool_use_id: part.id,
     content: yield* lowerToolResultContent(part),
     ...(part.result.type === "error" && { is_error: true }),
-    ...budget.mark(part.cache),
+    ...markOf(budget, part.cache),
   })
 })
 
@@ -335,7 +324,7 @@ const lowerTools = ({ tools, toolChoice, model }: LLMRequest, budget: CacheBudge
         name,
         description,
         input_schema: modelCompatibility(inputSchema, model.compatibility?.toolSchema),
-        ...budget.mark(hint),
+        ...markOf(budget, hint),
       }))
 
 export const fromRequest = Effect.fn("AnthropicMessages.fromRequest")(function* (request: LLMRequest) {
@@ -346,11 +335,7 @@ export const fromRequest = Effect.fn("AnthropicMessages.fromRequest")(function* 
   const tools = lowerTools(request, budget)
   const instructions = system.length > 0 ? system.map((part) => textBlock(part, budget)) : undefined
   const messages = yield* lowerMessages(request, budget)
-  if (budget.dropped > 0) {
-    yield* Effect.logWarning(
-      `${LABEL}: dropped ${budget.dropped} cache breakpoint(s); the API allows at most ${MOST_BREAKPOINTS} per request.`,
-    )
-  }
+  yield* warnDropped(LABEL, budget)
   const thinking = yield* lowerThinking(request)
   const effort = providerOptions?.["anthropic"]?.["effort"]
   return {

@@ -48,7 +48,7 @@ const askTwice = async ({ route, options }: Language, baseURL: string) => {
 }
 
 /** What only one of them says, for the same effect. */
-const ownWords = new Set(["eager_input_streaming", "stream"])
+const ownWords = new Set(["eager_input_streaming", "stream", "modelId", "status"])
 
 /** Some things can be said in two ways, and some go without saying. */
 const plain = (key: string, value: any) => {
@@ -61,7 +61,7 @@ const plain = (key: string, value: any) => {
 
 /** Without what differs from one answer to the next. */
 const comparable = (body: unknown): unknown => {
-  const text = JSON.stringify(body).replaceAll(/"(toolu|call|signature|sealed)_\w+"/g, '"id"')
+  const text = JSON.stringify(body).replaceAll(/"(toolu|tooluse|call|signature|sealed)_\w+"/g, '"id"')
   return JSON.parse(JSON.stringify(JSON.parse(text, plain)))
 }
 

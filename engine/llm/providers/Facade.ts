@@ -1,11 +1,11 @@
 /** How a provider is used: `OpenAI.configure({ apiKey }).model("gpt-5.2")`. */
 import type { ProviderID } from "../identifiers.ts"
 import type { Model } from "../Model.ts"
-import type { RoutePatch } from "../route/Route.ts"
+import type { RouteDefaults } from "../route/Route.ts"
 import type { AuthOptions } from "./AuthOptions.ts"
 
 /** Whatever isn't a connection's own goes to each request. */
-export interface Connection extends AuthOptions, Omit<RoutePatch, "auth" | "endpoint" | "provider"> {
+export interface Connection extends AuthOptions, RouteDefaults {
   readonly baseURL?: string | undefined
 }
 

@@ -4,13 +4,7 @@ import { assert, describe, it } from "vitest"
 import * as LLM from "../LLM.ts"
 import type { Model } from "../Model.ts"
 import { prepare } from "../route/LLMClient.ts"
-import * as Anthropic from "./Anthropic.ts"
-import * as Azure from "./Azure.ts"
-import * as Google from "./Google.ts"
-import * as OpenAI from "./OpenAI.ts"
-import * as OpenAICompatible from "./OpenAICompatible.ts"
-import * as OpenRouter from "./OpenRouter.ts"
-import * as XAI from "./XAI.ts"
+import { AmazonBedrock, Anthropic, Azure, Google, OpenAI, OpenAICompatible, OpenRouter, XAI } from "./providers.ts"
 
 const environment = ConfigProvider.layer(
   ConfigProvider.fromEnv({ env: { OPENAI_API_KEY: "openai", XAI_API_KEY: "xai", ANTHROPIC_API_KEY: "anthropic" } }),
@@ -28,6 +22,7 @@ const wayTo = (model: Model) => {
 }
 
 const apiKey = "key"
+const aws = { accessKeyId: "id", secretAccessKey: "secret" }
 const resource = { apiKey, resourceName: " mine ", apiVersion: "2030-01-01" }
 
 describe("a provider's model is asked at its place, with its key", () => {
@@ -62,6 +57,11 @@ describe("a provider's model is asked at its place, with its key", () => {
     [
       OpenRouter.configure({ apiKey }).model("m"),
       "https://openrouter.ai/api/v1/chat/completions",
+      "authorization: Bearer key",
+    ],
+    [
+      AmazonBedrock.configure({ apiKey, credentials: { ...aws, region: "eu-west-1" } }).model("m:0"),
+      "https://bedrock-runtime.eu-west-1.amazonaws.com/model/m%3A0/converse-stream",
       "authorization: Bearer key",
     ],
     [

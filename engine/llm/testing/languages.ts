@@ -1,4 +1,5 @@
 /** Every language, with the model SDK's adapter that speaks it too. */
+import { createAmazonBedrock } from "@ai-sdk/amazon-bedrock"
 import { createAnthropic } from "@ai-sdk/anthropic"
 import { createGoogle } from "@ai-sdk/google"
 import { createOpenAI } from "@ai-sdk/openai"
@@ -7,6 +8,7 @@ import type { LanguageModel, ToolSet } from "ai"
 import * as Auth from "../Auth.ts"
 import type { JsonObject } from "../Options.ts"
 import * as AnthropicMessages from "../protocols/AnthropicMessages.ts"
+import * as BedrockConverse from "../protocols/BedrockConverse.ts"
 import * as Gemini from "../protocols/Gemini.ts"
 import * as OpenAIChat from "../protocols/OpenAIChat.ts"
 import * as OpenAIResponses from "../protocols/OpenAIResponses.ts"
@@ -35,6 +37,10 @@ export const languages: ReadonlyArray<Language> = [
   {
     route: AnthropicMessages.route.with({ auth: Auth.header("x-api-key", "key") }),
     sdk: (baseURL) => createAnthropic({ baseURL, apiKey: "key" })("m"),
+  },
+  {
+    route: BedrockConverse.route.with({ auth: Auth.bearer("key") }),
+    sdk: (baseURL) => createAmazonBedrock({ baseURL, apiKey: "key", region: "eu-west-1" })("m"),
   },
   {
     route: Gemini.route.with({ auth: Auth.header("x-goog-api-key", "key") }),

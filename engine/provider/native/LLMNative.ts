@@ -4,13 +4,16 @@ import * as LLM from "../../llm/LLM.ts"
 import type { LLMRequest } from "../../llm/LLMRequest.ts"
 import type { Model } from "../../llm/Model.ts"
 import type { JsonObject, ProviderOptions } from "../../llm/Options.ts"
-import * as Anthropic from "../../llm/providers/Anthropic.ts"
-import * as Azure from "../../llm/providers/Azure.ts"
 import type { Connection } from "../../llm/providers/Facade.ts"
-import * as Google from "../../llm/providers/Google.ts"
-import * as OpenAI from "../../llm/providers/OpenAI.ts"
-import * as OpenAICompatible from "../../llm/providers/OpenAICompatible.ts"
-import * as OpenRouter from "../../llm/providers/OpenRouter.ts"
+import {
+  AmazonBedrock,
+  Anthropic,
+  Azure,
+  Google,
+  OpenAI,
+  OpenAICompatible,
+  OpenRouter,
+} from "../../llm/providers/providers.ts"
 import { own } from "../own.ts"
 import type * as ProviderV1 from "../ProviderV1.ts"
 import type * as Sdk from "../transform/Message.ts"
@@ -52,6 +55,7 @@ const offers: Readonly<Record<string, Offer>> = {
   },
   "@ai-sdk/anthropic": { choose: (connection, { api }) => Anthropic.configure(connection).model(api.id) },
   "@ai-sdk/google": { choose: (connection, { api }) => Google.configure(connection).model(api.id) },
+  "@ai-sdk/amazon-bedrock": { choose: (connection, { api }) => AmazonBedrock.configure(connection).model(api.id) },
   "@ai-sdk/openai-compatible": {
     choose: (connection, { api, providerID: provider }) =>
       OpenAICompatible.configure({ ...connection, provider }).model(api.id),

@@ -20,6 +20,8 @@ export interface Writer {
 export interface Protocol {
   /** The addresses of its requests. A group `model` or `stream` tells what others say in their bodies. */
   readonly path: RegExp
+  /** How a stream looks, if it isn't one of server-sent events. */
+  readonly stream?: { readonly type: string; readonly frame: (event: StreamEvent) => Uint8Array }
   readonly read: (body: any) => Asked
   /** `body` is the request, which can ask for more or less. */
   readonly write: (model: string, ending: Ending, body: any) => Writer
