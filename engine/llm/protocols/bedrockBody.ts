@@ -9,7 +9,7 @@ import { JsonObject } from "../Options.ts"
 import * as Shared from "../ProviderShared.ts"
 import type { ToolContent } from "../ToolOutput.ts"
 import { modelCompatibility } from "../toolSchema/ToolSchemaProjection.ts"
-import * as BedrockMedia from "./bedrockMedia.ts"
+import * as BedrockMedia from "./BedrockMedia.ts"
 import { CacheBudget, warnDropped } from "./CacheBudget.ts"
 import { present } from "./present.ts"
 

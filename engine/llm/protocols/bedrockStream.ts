@@ -9,7 +9,7 @@ import type { Step } from "../route/Protocol.ts"
 import * as Lifecycle from "../stream/Lifecycle.ts"
 import * as ToolStream from "../stream/ToolStream.ts"
 import { Usage } from "../Usage.ts"
-import { LABEL } from "./bedrockMedia.ts"
+import { LABEL } from "./BedrockMedia.ts"
 
 export const ADAPTER_ID = "bedrock-converse"
 

@@ -60,7 +60,7 @@ const adaptRequest = (
 const asError = (thrown: unknown) => (thrown instanceof Error ? thrown : new Error(asText(thrown)))
 
 /** Few engines do so, and the start of the others doesn't wait for all that it takes. */
-const askNatively = Effect.fnUntraced(function* (call: Omit<LLMNativeRuntime.Input, "llmClient" | "repair">) {
+const askNatively = Effect.fnUntraced(function* (call: Omit<LLMNativeRuntime.NativeCall, "llmClient" | "repair">) {
   const runtime = yield* Effect.promise(() => import("../../provider/native/LLMNativeRuntime.ts"))
   const repair = { call: repairToolCall, tool: INVALID_TOOL }
   return runtime.stream({ ...call, llmClient: yield* runtime.client, repair })

@@ -1,5 +1,5 @@
 import { assert, it, layer } from "@effect/vitest"
-import { Effect } from "effect"
+import { Effect, Fiber } from "effect"
 import { asks, call, contextOverflow, cut, reasoning, returned, type Script, usage } from "../../testing/answers.ts"
 import type * as ScriptedModel from "../../testing/ScriptedModel.ts"
 import { loopServices, openAgent, saying, type Settings, textOf, toolOf } from "../testing/agentMachine.ts"
@@ -104,6 +104,19 @@ layer(own, { excludeTestServices: true })("the engine's own client", (it) => {
       assert.strictEqual(textOf(yield* ask("Write sixty lines")), "All is written.")
       const lines = written.map((input) => (input as { readonly line: number }).line)
       assert.deepStrictEqual(lines, [...Array(60).keys()])
+    }),
+  )
+
+  it.effect("runs the tools of some calls while the user is asked about another", () =>
+    Effect.gen(function* () {
+      const same = call("note", { line: "again" })
+      const { ask, cancel, heard } = yield* openAgent(() => [same, same, same], { provider: providers[2] })
+      const before = written.length
+      const running = yield* Effect.forkChild(ask("Hello"))
+      while (heard("permission.asked").length === 0 || written.length < before + 2) yield* Effect.sleep(5)
+      yield* cancel
+      yield* Fiber.join(running)
+      assert.lengthOf(written, before + 2)
     }),
   )
 

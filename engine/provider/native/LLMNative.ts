@@ -4,6 +4,7 @@ import * as LLM from "../../llm/LLM.ts"
 import type { LLMRequest } from "../../llm/LLMRequest.ts"
 import type { Model } from "../../llm/Model.ts"
 import type { JsonObject, ProviderOptions } from "../../llm/Options.ts"
+import * as OpenAIChat from "../../llm/protocols/OpenAIChat.ts"
 import type { Connection } from "../../llm/providers/Facade.ts"
 import {
   AmazonBedrock,
@@ -17,9 +18,9 @@ import {
 import { own } from "../own.ts"
 import type * as ProviderV1 from "../ProviderV1.ts"
 import type * as Sdk from "../transform/Message.ts"
-import { convertMessages } from "./messages.ts"
-import type { Generation } from "./options.ts"
-import { schemaOf } from "./tools.ts"
+import { convertMessages, withLines } from "./convertMessages.ts"
+import type { Generation } from "./nativeOptions.ts"
+import { schemaOf } from "./nativeTools.ts"
 
 type Headers = Readonly<Record<string, string>>
 
@@ -88,10 +89,12 @@ export const request = (input: RequestInput): LLMRequest => {
   const { system: texts = [], messages, tools = {}, toolChoice, generation, providerOptions, body } = input
   const conversation = convertMessages(messages as unknown as Sdk.Messages)
   const isChosen = Object.values({ ...generation }).some((value) => value !== undefined)
+  const asked = model(input)
+  const isChat = asked.route.protocol === OpenAIChat.ADAPTER_ID
   return LLM.request({
-    model: model(input),
+    model: asked,
     system: [...texts.map((text) => ({ type: "text", text }) as const), ...conversation.system],
-    messages: conversation.messages,
+    messages: isChat ? conversation.messages.map(withLines) : conversation.messages,
     tools: Object.entries(tools).map(([name, tool]) => ({
       name,
       description: String(tool.description ?? ""),

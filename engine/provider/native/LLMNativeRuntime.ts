@@ -10,17 +10,17 @@ import * as Tool from "../../llm/tools/Tool.ts"
 import { refusePages, WebPageError } from "../client/refusePages.ts"
 import type * as Sdk from "../transform/Message.ts"
 import * as ProviderTransform from "../transform/ProviderTransform.ts"
-import type { Input } from "./Input.ts"
+import type { NativeCall } from "./NativeCall.ts"
 import * as LLMNative from "./LLMNative.ts"
-import { hasOnlyPictures } from "./messages.ts"
-import { nativeOptions } from "./options.ts"
-import { fetchOf, status, type Supported, type Unsupported, unsupported } from "./status.ts"
-import { nativeTools, repaired } from "./tools.ts"
+import { hasOnlyPictures } from "./convertMessages.ts"
+import { nativeOptions } from "./nativeOptions.ts"
+import { fetchOf, status, type Supported, type Unsupported, unsupported } from "./nativeStatus.ts"
+import { nativeTools, repaired } from "./nativeTools.ts"
 import { withTools } from "./withTools.ts"
 
-export type { Input } from "./Input.ts"
-export { status } from "./status.ts"
-export { nativeTools } from "./tools.ts"
+export type { NativeCall } from "./NativeCall.ts"
+export { status } from "./nativeStatus.ts"
+export { nativeTools } from "./nativeTools.ts"
 
 /** For callers that have none yet. */
 export const client: Effect.Effect<LLMClient.Interface> = Effect.provide(
@@ -36,7 +36,7 @@ const stringsIn = (value: unknown): Readonly<Record<string, string>> =>
   )
 
 /** Absent if part of the call would get lost on the way. */
-const requestFor = (input: Input, { apiKey, baseURL }: Supported): LLMRequest | undefined => {
+const requestFor = (input: NativeCall, { apiKey, baseURL }: Supported): LLMRequest | undefined => {
   const { model, provider, toolChoice, providerOptions: given = {}, headers } = input
   const messages = ProviderTransform.message(input.messages, model, given)
   const options = nativeOptions(model.api.npm, ProviderTransform.providerOptions(model, given), {
@@ -74,7 +74,7 @@ const refusingPages =
 
 export type Result = Unsupported | (Supported & { readonly stream: Stream.Stream<LLMEvent, unknown> })
 
-export const stream = (input: Input): Result => {
+export const stream = (input: NativeCall): Result => {
   const found = status(input)
   if (found.type === "unsupported") return found
   const request = requestFor(input, found)

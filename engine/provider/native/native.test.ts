@@ -9,7 +9,7 @@ import type * as ProviderV1 from "../ProviderV1.ts"
 import { modelOf } from "../testing/modelOf.ts"
 import * as LLMNative from "./LLMNative.ts"
 import * as LLMNativeRuntime from "./LLMNativeRuntime.ts"
-import { nativeOptions } from "./options.ts"
+import { nativeOptions } from "./nativeOptions.ts"
 
 const [openai, anthropic, compatible] = ["@ai-sdk/openai", "@ai-sdk/anthropic", "@ai-sdk/openai-compatible"] as const
 
@@ -106,6 +106,16 @@ describe("a conversation of the model SDK", () => {
       { type: "error", value: "Gone" },
       { type: "json", value: "plain" },
     ])
+  })
+
+  it("keeps the user's words apart where texts are put together", () => {
+    const content = ["Look at this", "a.txt: Hello"].map((text) => ({ type: "text", text }))
+    const model = modelOf("acme", compatible, "m", { api: { id: "m", npm: compatible, url: "https://a" } })
+    const { messages } = LLMNative.request({ model, messages: [{ role: "user", content }] as never })
+    assert.deepStrictEqual(
+      messages[0]?.content.map((part) => part.type === "text" && part.text),
+      ["Look at this", "\na.txt: Hello"],
+    )
   })
 
   it.for([

@@ -48,5 +48,6 @@ export const withTools = (
       Stream.flatMap(Stream.fromIterable(calls), eventsOf, { concurrency: "unbounded" }),
     )
     const end = Stream.suspend(() => Stream.fromIterable(ending))
-    return told.pipe(Stream.concat(results), Stream.concat(end))
+    // The user may be asked about one call while the tools of others run.
+    return told.pipe(Stream.concat(results), Stream.concat(end), Stream.buffer({ capacity: "unbounded" }))
   })

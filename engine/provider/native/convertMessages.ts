@@ -138,6 +138,15 @@ export const convertMessages = (given: Sdk.Messages): Conversation => ({
   messages: given.filter((message) => !isSystem(message)).map(convertMessage),
 })
 
+/** Chat completions put the texts of a message together as they are, and the user's words would run into each other. */
+export const withLines = (message: Message): Message => {
+  if (message.role !== "user") return message
+  const content = message.content.map((part, index) =>
+    index > 0 && part.type === "text" ? { ...part, text: `\n${part.text}` } : part,
+  )
+  return new Message({ ...message, content })
+}
+
 const filesIn = (value: unknown): ReadonlyArray<Fields> => {
   if (!Array.isArray(value)) return []
   return value.filter(isRecord).flatMap((part) => {

@@ -1,6 +1,6 @@
 /** Which calls the engine's own client takes. */
 import type * as ProviderV1 from "../ProviderV1.ts"
-import type { Input } from "./Input.ts"
+import type { NativeCall } from "./NativeCall.ts"
 
 export interface Unsupported {
   readonly type: "unsupported"
@@ -27,7 +27,7 @@ export const status = ({
   model,
   provider,
   auth,
-}: Pick<Input, "model" | "provider" | "auth">): Supported | Unsupported => {
+}: Pick<NativeCall, "model" | "provider" | "auth">): Supported | Unsupported => {
   const { id, options, key } = provider
   if (!/^(?:openai$|anthropic$|tessaret)/.test(id)) return unsupported("provider is not openai, tessaret, or anthropic")
   if (!packages.includes(model.api.npm)) {

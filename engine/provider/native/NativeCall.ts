@@ -4,7 +4,7 @@ import type * as LLMClient from "../../llm/route/LLMClient.ts"
 import type * as ProviderV1 from "../ProviderV1.ts"
 
 /** A call as the loop would make it through the model SDK. */
-export interface Input {
+export interface NativeCall {
   readonly model: ProviderV1.Model
   readonly provider: ProviderV1.Info
   /** What the user has stored for the provider. */

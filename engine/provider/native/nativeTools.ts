@@ -6,7 +6,7 @@ import { ToolFailure } from "../../llm/LLMError.ts"
 import { LLMEvent, type ToolCall } from "../../llm/LLMEvent.ts"
 import { isRecord, type JsonObject } from "../../llm/Options.ts"
 import * as Tool from "../../llm/tools/Tool.ts"
-import type { Input } from "./Input.ts"
+import type { NativeCall } from "./NativeCall.ts"
 
 type SdkTool = ToolSet[string]
 
@@ -21,7 +21,7 @@ export const schemaOf = ({ inputSchema }: Pick<SdkTool, "inputSchema">): JsonObj
   return isRecord(jsonSchema) ? jsonSchema : given
 }
 
-type Surroundings = Pick<Input, "messages" | "abort">
+type Surroundings = Pick<NativeCall, "messages" | "abort">
 
 const runTool = (name: string, { execute }: SdkTool, { messages, abort }: Surroundings) =>
   Effect.fnUntraced(function* (input: unknown, { id }: Tool.ToolContext) {
@@ -51,7 +51,7 @@ const whyUnreadable = (text: string): Error => {
 }
 
 /** The same call, unless it has no tool or no readable arguments: those the client hands on as a text. */
-export const repaired = ({ tools, repair, messages }: Pick<Input, "tools" | "repair" | "messages">) =>
+export const repaired = ({ tools, repair, messages }: Pick<NativeCall, "tools" | "repair" | "messages">) =>
   Effect.fnUntraced(function* (call: ToolCall) {
     const { id: toolCallId, name: toolName, input } = call
     const isKnown = Object.hasOwn(tools, toolName)
