@@ -1,5 +1,5 @@
 import { once } from "node:events"
-import type { AddressInfo } from "node:net"
+import { type AddressInfo, createServer } from "node:net"
 import { Effect, Layer, Stream } from "effect"
 import { assert, it } from "vitest"
 import { type WebSocket, WebSocketServer } from "ws"
@@ -34,7 +34,7 @@ const answering = async (answer: (socket: WebSocket, message: string) => void) =
   }
 }
 
-const listen = (url: string, auth = Auth.bearer("a-secret")) => {
+const listen = (url: string, auth = Auth.bearer("a-secret"), limits = {}) => {
   const request = requestOf(plainRoute.with({ transport, auth, endpoint: { baseURL: url } }))
   const layer = Layer.provide(LLMClient.layer, Layer.merge(RequestExecutor.fetchLayer, WebSocketExecutor.layer))
   const heard = Stream.runFold(
@@ -43,7 +43,8 @@ const listen = (url: string, auth = Auth.bearer("a-secret")) => {
     (text, event) => text + (event.type === "text-delta" ? event.text : ""),
   )
   const told = Effect.match(heard, { onSuccess: (text) => text, onFailure: (error: LLMError) => error.message })
-  return Effect.runPromise(Effect.provide(told, layer))
+  const limited = Effect.provideService(told, RequestExecutor.CurrentLimits, limits)
+  return Effect.runPromise(Effect.provide(limited, layer))
 }
 
 it("a request is one message, each message of the answer one event, and the socket is closed afterwards", async () => {
@@ -67,4 +68,13 @@ it("a socket that isn't opened tells why", async () => {
   await using peer = await answering(() => {})
   assert.match(await listen(peer.url, Auth.none), /Failed to open WebSocket: .*401/)
   assert.match(await listen("ftp://127.0.0.1"), /Unsupported WebSocket URL protocol ftp:/)
+})
+
+it("a socket that nobody opens or that falls silent is given up", async () => {
+  await using mute = createServer().listen(0, "127.0.0.1")
+  await once(mute, "listening")
+  const url = `http://127.0.0.1:${(mute.address() as AddressInfo).port}`
+  assert.match(await listen(url, undefined, { headerTimeout: 50 }), /WebSocket took too long to open/)
+  await using peer = await answering((socket) => socket.send('{"text": "Once"}'))
+  assert.match(await listen(peer.url, undefined, { chunkTimeout: 50 }), /WebSocket fell silent/)
 })

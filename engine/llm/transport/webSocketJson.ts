@@ -1,6 +1,7 @@
 /** Sends the body as one message over a WebSocket of its own, and reads every message that comes back as a frame. */
 import { Effect, Stream } from "effect"
 import type * as Headers from "effect/http/Headers"
+import { CurrentLimits } from "../http/RequestExecutor.ts"
 import { LLMError, Transport as TransportFailure } from "../LLMError.ts"
 import { jsonRequestParts } from "./requestParts.ts"
 import type { Transport } from "./Transport.ts"
@@ -17,8 +18,11 @@ export interface WebSocketPrepared {
   readonly message: string
 }
 
-const failed = (method: string, message: string) => {
-  const reason = new TransportFailure({ message, kind: "websocket" })
+/** Only a number above zero sets one. */
+const limitOf = (ms: unknown) => (typeof ms === "number" && ms > 0 ? ms : Infinity)
+
+const failed = (method: string, message: string, kind = "websocket") => {
+  const reason = new TransportFailure({ message, kind })
   return new LLMError({ module: "WebSocketExecutor", method, reason })
 }
 
@@ -45,13 +49,22 @@ export const json = <Message>(
     if (!webSocket) return Stream.fail(failed("json", "WebSocket JSON transport requires WebSocketExecutor.Service"))
     const connected = Effect.acquireRelease(webSocket.open(url, headers), ({ close }) => close)
     return Stream.unwrap(
-      Effect.map(
-        Effect.tap(connected, ({ sendText }) => sendText(message)),
-        ({ messages }) => {
-          const decoder = new TextDecoder()
-          return Stream.map(messages, (received) => messageText(received, decoder))
-        },
-      ),
+      Effect.gen(function* () {
+        const { headerTimeout, chunkTimeout } = yield* CurrentLimits
+        const { sendText, messages } = yield* Effect.timeoutOrElse(connected, {
+          duration: limitOf(headerTimeout),
+          orElse: () => Effect.fail(failed("open", "WebSocket took too long to open", "Timeout")),
+        })
+        yield* sendText(message)
+        const decoder = new TextDecoder()
+        return messages.pipe(
+          Stream.timeoutOrElse({
+            duration: limitOf(chunkTimeout),
+            orElse: () => Stream.fail(failed("message", "WebSocket fell silent", "Timeout")),
+          }),
+          Stream.map((received) => messageText(received, decoder)),
+        )
+      }),
     )
   },
 })
