@@ -11,7 +11,7 @@ import { serviceUse } from "../foundation/service/serviceUse.ts"
 import { CorrectedError, DeniedError, NotFoundError, RejectedError } from "./permissionErrors.ts"
 import * as PermissionRequest from "./PermissionRequest.ts"
 import { evaluate, type Rule } from "./PermissionRule.ts"
-import * as Wildcard from "./Wildcard.ts"
+import * as Wildcard from "../foundation/Wildcard.ts"
 
 export * from "./permissionErrors.ts"
 export * from "./PermissionRequest.ts"

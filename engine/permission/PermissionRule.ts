@@ -1,7 +1,7 @@
 /** What an agent may do. Of all rules that match, the last one decides, so their order has a meaning. */
 import { Schema } from "effect"
 import * as Global from "../foundation/environment/Global.ts"
-import * as Wildcard from "./Wildcard.ts"
+import * as Wildcard from "../foundation/Wildcard.ts"
 
 export const Action = Schema.Literals(["allow", "deny", "ask"]).annotate({ identifier: "PermissionAction" })
 export type Action = typeof Action.Type

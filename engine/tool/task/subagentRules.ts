@@ -1,7 +1,7 @@
 /** What an agent may do in a session that another one opens for it. */
 import type * as Agent from "../../agent/Agent.ts"
 import type { Rule, Ruleset } from "../../permission/PermissionRule.ts"
-import * as Wildcard from "../../permission/Wildcard.ts"
+import * as Wildcard from "../../foundation/Wildcard.ts"
 
 const denied = (permission: string): Rule => ({ permission, pattern: "*", action: "deny" })
 

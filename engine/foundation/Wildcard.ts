@@ -1,5 +1,5 @@
 /**
- * The patterns of permission rules: `*` stands for any run of characters, `?` for one. Import it as a namespace:
+ * The patterns of permission rules and policies: `*` stands for any run of characters, `?` for one. Import it as a namespace:
  * `Wildcard.match("git push", "git *")`.
  */
 const onWindows = process.platform === "win32"
