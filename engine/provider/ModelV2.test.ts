@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Schema } from "effect"
-import * as Integration from "./Integration.ts"
+import * as Integration from "./next/integration/records.ts"
 import * as ModelV2 from "./ModelV2.ts"
 import * as ProviderV2 from "./ProviderV2.ts"
 

@@ -6,7 +6,7 @@ export type Verdict = typeof Verdict.Type
 /** Allows or denies an action, such as the use of a provider, on the resources that match. */
 export const Statement = Schema.Struct({
   action: Schema.String,
-  effect: Verdict,
   resource: Schema.String,
+  effect: Verdict,
 })
 export type Statement = typeof Statement.Type

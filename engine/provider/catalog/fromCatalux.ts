@@ -9,7 +9,7 @@ import { reasoningVariants } from "../transform/declaredVariants.ts"
 import { variants } from "../transform/variants.ts"
 import type * as Catalux from "./CataluxDocument.ts"
 
-const prices = ({ input = 0, output = 0, cache_read = 0, cache_write = 0 }: Partial<Catalux.Prices>) => ({
+export const prices = ({ input = 0, output = 0, cache_read = 0, cache_write = 0 }: Partial<Catalux.Prices>) => ({
   input,
   output,
   cache: { read: cache_read, write: cache_write },

@@ -2,8 +2,13 @@
 import type * as ProviderV1 from "../ProviderV1.ts"
 import { compareTexts } from "./modelOrder.ts"
 
-type Info = ProviderV1.Info
-type Model = ProviderV1.Model
+type Model = Pick<ProviderV1.Model, "id" | "family" | "release_date">
+
+interface Offer<M> {
+  readonly id: string
+  readonly models: Readonly<Record<string, M>>
+  readonly options: ProviderV1.Info["options"]
+}
 
 const smallModelFamilyPriority = ["gemini-flash", "gpt-nano", "claude-haiku"]
 
@@ -13,7 +18,7 @@ const familiesOf = (providerID: string): ReadonlyArray<string> => {
 }
 
 /** Bedrock serves one model under several names, each for a part of the world. */
-const inReach = (models: ReadonlyArray<Model>, region: unknown): Model | undefined => {
+const inReach = <M extends Model>(models: ReadonlyArray<M>, region: unknown): M | undefined => {
   const [continent = ""] = typeof region === "string" ? region.split("-") : []
   const served = ["global.", ...(continent === "us" || continent === "eu" ? [`${continent}.`] : [])]
   const everywhere = ["global.", "us.", "eu."]
@@ -23,7 +28,7 @@ const inReach = (models: ReadonlyArray<Model>, region: unknown): Model | undefin
   )
 }
 
-export const chooseSmallModel = ({ id, models, options }: Info): Model | undefined => {
+export const chooseSmallModel = <M extends Model>({ id, models, options }: Offer<M>): M | undefined => {
   const newest = Object.values(models).toSorted(
     (one, other) => compareTexts(other.release_date, one.release_date) || compareTexts(other.id, one.id),
   )

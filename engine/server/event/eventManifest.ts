@@ -10,7 +10,8 @@ import * as PermissionV2 from "../../permission/next/PermissionV2.ts"
 import * as PermissionRequest from "../../permission/PermissionRequest.ts"
 import * as ProjectEvent from "../../project/ProjectEvent.ts"
 import * as Catalux from "../../provider/catalog/Catalux.ts"
-import * as Integration from "../../provider/Integration.ts"
+import * as CatalogV2 from "../../provider/next/CatalogV2.ts"
+import * as Integration from "../../provider/next/integration/records.ts"
 import * as QuestionV2 from "../../session/next/QuestionV2.ts"
 import * as Question from "../../session/Question.ts"
 import * as SessionEvent from "../../session/record/sessionEvents.ts"
@@ -39,6 +40,7 @@ export const coreDefinitions = Event.inventory(...stored)
 export const foundationDefinitions = Event.inventory(
   ...Catalux.Definitions,
   ...integrationEvents.Definitions,
+  ...CatalogV2.Definitions,
   ...coreDefinitions,
 )
 

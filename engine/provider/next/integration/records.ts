@@ -1,12 +1,12 @@
 /** Accounts and keys that the user connects: the ways to do it, what is asked on the way, and how an attempt goes. */
 import { Schema } from "effect"
-import * as Event from "../foundation/event/Event.ts"
-import { optionalOmitted } from "../foundation/event/optionalOmitted.ts"
-import * as Identifier from "../foundation/identifier/Identifier.ts"
-import * as Connection from "./Connection.ts"
-import { IntegrationID, MethodID } from "./integrationIDs.ts"
+import * as Event from "../../../foundation/event/Event.ts"
+import { optionalOmitted } from "../../../foundation/event/optionalOmitted.ts"
+import * as Identifier from "../../../foundation/identifier/Identifier.ts"
+import * as Connection from "../Connection.ts"
+import { IntegrationID, MethodID } from "../../integrationIDs.ts"
 
-export { IntegrationID as ID, MethodID } from "./integrationIDs.ts"
+export { IntegrationID as ID, MethodID } from "../../integrationIDs.ts"
 
 const { Array, Finite, Literal, Literals, String, Struct, Union } = Schema
 

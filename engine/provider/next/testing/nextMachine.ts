@@ -1,0 +1,121 @@
+/**
+ * A location with the registries of the newer generation, on which nothing of the real machine counts:
+ *
+ *     const machine = yield* nextMachine({ catalogue })
+ *     yield* machine.add(plugin)
+ *     const models = yield* machine.catalog.model.available()
+ */
+import { Context, Effect, Exit, Layer, Scope } from "effect"
+import { join } from "node:path"
+import * as Policy from "../../../config/Policy.ts"
+import * as Auth from "../../../foundation/credential/Auth.ts"
+import * as Database from "../../../foundation/database/Database.ts"
+import { AbsolutePath } from "../../../foundation/database/storedPath.ts"
+import * as Global from "../../../foundation/environment/Global.ts"
+import * as DurableEvents from "../../../foundation/event/DurableEvents.ts"
+import * as EventV2 from "../../../foundation/event/EventV2.ts"
+import * as Location from "../../../foundation/event/Location.ts"
+import * as FSUtil from "../../../foundation/filesystem/FSUtil.ts"
+import { ProjectID } from "../../../foundation/identifier/ProjectID.ts"
+import * as LayerNode from "../../../foundation/service/LayerNode.ts"
+import * as State from "../../../foundation/State.ts"
+import * as Npm from "../../../package/Npm.ts"
+import * as Catalux from "../../catalog/Catalux.ts"
+import type { Client } from "../../client/Client.ts"
+import type * as ModelV2 from "../../ModelV2.ts"
+import * as CatalogV2 from "../CatalogV2.ts"
+import * as Credential from "../Credential.ts"
+import * as Integration from "../Integration.ts"
+import type { LanguageCall, ProviderHost, ProviderPlugin, SDKCall } from "../plugins/ProviderPlugin.ts"
+
+export interface NextMachine {
+  readonly catalogue?: () => Catalux.CataluxDocument
+  /** Keys that `Auth` keeps. */
+  readonly credentials?: Auth.Credentials
+  readonly install?: Npm.Interface["add"]
+}
+
+const directory = AbsolutePath.make("/project")
+const location = { directory, project: { id: ProjectID.make("p"), directory } }
+
+const hooks = <A>() => {
+  const registered = new Set<(call: A) => Effect.Effect<void, unknown> | void>()
+  return {
+    register: (hook: (call: A) => Effect.Effect<void, unknown> | void) =>
+      Effect.gen(function* () {
+        const dispose = Effect.sync(() => void registered.delete(hook))
+        registered.add(hook)
+        yield* Effect.addFinalizer(() => dispose)
+        return { dispose }
+      }),
+    run: (call: A) => Effect.forEach(registered, (hook) => hook(call) ?? Effect.void, { discard: true }),
+  }
+}
+
+export const nextMachine = Effect.fnUntraced(function* ({
+  catalogue = () => ({}),
+  credentials = {},
+  install = () => Effect.die(new Error("no registry of packages can be reached")),
+}: NextMachine = {}) {
+  const root = yield* Effect.flatMap(FSUtil.Service, (files) => files.makeTempDirectoryScoped())
+  const services = yield* Layer.build(
+    LayerNode.compile(
+      LayerNode.group([
+        Credential.node,
+        EventV2.node,
+        Policy.node,
+        Integration.node,
+        CatalogV2.node,
+        Catalux.node,
+        Npm.node,
+      ]),
+      [
+        [Global.node, Global.layerOf({ ...Global.Path, state: join(root, "state"), data: join(root, "data") })],
+        [Database.node, Database.layerFromPath(":memory:")],
+        [DurableEvents.node, DurableEvents.layerOf()],
+        [Location.node, Layer.succeed(Location.Service, location)],
+        [Auth.node, Layer.mock(Auth.Service, { all: () => Effect.succeed(credentials) })],
+        [Catalux.node, Layer.mock(Catalux.Service, { get: () => Effect.sync(catalogue) })],
+        [Npm.node, Layer.mock(Npm.Service, { add: install })],
+      ],
+    ),
+  )
+  const get = <Id, A>(service: Context.Key<Id, A>) => Context.getUnsafe(services, service)
+  const [catalog, integration, events] = [get(CatalogV2.Service), get(Integration.Service), get(EventV2.Service)]
+  const sdk = hooks<SDKCall>()
+  const language = hooks<LanguageCall>()
+  const host: ProviderHost = {
+    catalog,
+    integration,
+    aisdk: { sdk: sdk.register, language: language.register },
+    events,
+  }
+
+  return {
+    catalog,
+    integration,
+    events,
+    credentials: get(Credential.Service),
+    policy: get(Policy.Service),
+    /** Runs plugins until `remove`, or until the end of the test. */
+    add: Effect.fnUntraced(function* (...plugins: ReadonlyArray<ProviderPlugin<Catalux.Service | Npm.Service>>) {
+      const scope = yield* Effect.flatMap(Effect.scope, Scope.fork)
+      const start = Effect.forEach(plugins, ({ effect }) => effect(host), { discard: true })
+      yield* State.batch(start).pipe(Scope.provide(scope), Effect.provideContext(services))
+      return { remove: State.batch(Scope.close(scope, Exit.void)) }
+    }),
+    /** Has the plugins make a model ready for the model SDK. */
+    language: Effect.fnUntraced(function* (model: ModelV2.Info, given: Readonly<Record<string, unknown>> = {}) {
+      if (model.api.type !== "aisdk") return yield* Effect.die(new Error(`Unsupported api ${model.api.type}`))
+      const { settings, url, package: name } = model.api
+      const address = url !== undefined && { baseURL: url }
+      const options = { name: model.providerID, ...settings, ...model.request.body, ...address, ...given }
+      const client: SDKCall = { model, package: name, options }
+      yield* sdk.run(client)
+      if (!client.sdk) return yield* Effect.die(new Error("No AISDK provider plugin returned an SDK"))
+      const call: LanguageCall = { model, options, sdk: client.sdk as Client }
+      yield* language.run(call)
+      return call.language ?? call.sdk.languageModel(model.api.id)
+    }),
+  }
+})
