@@ -5,6 +5,12 @@ import { knownSpec } from "./clientPackages.ts"
 /** Installs a package and gives the address of its code, or that of one of its further entrances. */
 export type Install = (spec: string, entrance?: string) => Promise<string | undefined>
 
+/** How further client packages come here, and which may. */
+export interface Packages {
+  readonly install: Install
+  readonly trusted: ReadonlySet<string>
+}
+
 const refusal = (name: string) =>
   new Error(
     `The package "${name}" doesn't come with the engine, and only those that you name are installed. ` +
@@ -24,10 +30,7 @@ export const loadKnown = async (install: Install, name: string, entrance?: strin
  * A catalogue comes from outside, and code that it names would run here. So only those packages are installed that we know
  * or that the user has configured.
  */
-export const loadPackage = async (
-  name: string,
-  { install, trusted }: { readonly install: Install; readonly trusted: ReadonlySet<string> },
-): Promise<Module> => {
+export const loadPackage = async (name: string, { install, trusted }: Packages): Promise<Module> => {
   const known = knownSpec(name)
   if (!known && !trusted.has(name)) throw refusal(name)
   return load(name, name.startsWith("file://") ? name : await install(known ?? name))

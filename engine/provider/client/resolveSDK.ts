@@ -9,23 +9,12 @@ import { InitError } from "../registryErrors.ts"
 import type { RegistryState } from "../registry/RegistryState.ts"
 import { boundedFetch } from "../../foundation/network/boundedFetch.ts"
 import { refusePages } from "./refusePages.ts"
-import type { Client, ClientOptions, MakeClient } from "./Client.ts"
-import { defaultPackage, loadBuiltIn } from "./clientPackages.ts"
-import { loadPackage } from "./loadPackage.ts"
+import type { Client, ClientOptions } from "./Client.ts"
+import { defaultPackage } from "./clientPackages.ts"
+import { fillIn } from "./fillIn.ts"
+import { makerOf } from "./makerOf.ts"
 
 const text = (value: unknown) => (typeof value === "string" ? value : undefined)
-
-/** Whether the server's name goes on behind a placeholder: `https://${ACCOUNT}.example/`. */
-const isWithinHost = (address: string, start: number, end: number) =>
-  /^[a-z][\w+.-]*:\/\/[^/?#]*$/i.test(address.slice(0, start)) && /^[^/?#:]/.test(address.slice(end))
-
-/** `${NAME}` stands for a value of the provider's loader or for a variable. What nobody knows stays. */
-const fillIn = (address: string, values: Readonly<Record<string, string>>, environment: Variables) =>
-  address.replace(/\$\{([^}]+)\}/g, (placeholder, name: string, start: number) => {
-    const value = (Object.hasOwn(values, name) ? values[name] : undefined) ?? environment[name]
-    if (value === undefined) return placeholder
-    return isWithinHost(address, start, start + placeholder.length) ? requireHostPart(value) : value
-  })
 
 /** From these options the clients themselves make the server's name. */
 const inHosts = ["resourceName", "region", "location"]
@@ -62,18 +51,6 @@ const optionsFor = (
   }
 }
 
-const makerIn = async (npm: string, state: RegistryState): Promise<MakeClient> => {
-  const builtIn = await loadBuiltIn(npm)
-  if (builtIn) return builtIn
-  const module = await loadPackage(npm, state.packages)
-  const name = Object.keys(module)
-    .toSorted()
-    .find((member) => member.startsWith("create"))
-  const make = name && module[name]
-  if (typeof make !== "function") throw new Error(`Package ${npm} makes no client`)
-  return make as MakeClient
-}
-
 const resolve = async (model: ProviderV1.Model, state: RegistryState, environment: Variables): Promise<Client> => {
   const { providerID, api } = model
   const provider = state.providers.get(providerID)
@@ -82,7 +59,7 @@ const resolve = async (model: ProviderV1.Model, state: RegistryState, environmen
   const key = Hash.fast(JSON.stringify({ providerID, npm: api.npm, options }))
   const known = state.sdk.get(key)
   if (known) return known
-  const make = await makerIn(api.npm, state)
+  const make = await makerOf(api.npm, state.packages)
   const { fetch: inner, chunkTimeout, headerTimeout, ...rest } = options
   const limits = { timeout: options["timeout"], chunkTimeout, headerTimeout }
   const fetch = refusePages(boundedFetch(limits, inner as typeof globalThis.fetch | undefined))

@@ -39,7 +39,7 @@ export const withRegionPrefix = (id: string, region: string): string => {
 type Credentials = () => Promise<unknown>
 
 /** The ways in which AWS finds credentials. Keys in the environment come first there, and need no package. */
-const credentialChain = (env: Variables, profile: string | undefined, install: Install): Credentials => {
+export const credentialChain = (env: Variables, profile: string | undefined, install: Install): Credentials => {
   let chain: Promise<Credentials> | undefined
   const load = async () => {
     const { fromNodeProviderChain } = await loadKnown(install, "@aws-sdk/credential-providers")

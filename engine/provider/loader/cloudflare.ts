@@ -1,6 +1,7 @@
+import { conceal } from "../../foundation/log/secrets.ts"
 import { isPlainRecord } from "../deepMerge.ts"
 import type { ClientOptions, Language } from "../client/Client.ts"
-import { loadKnown } from "../client/loadPackage.ts"
+import { type Install, loadKnown } from "../client/loadPackage.ts"
 import { apiCredentialOf, firstOf, type Loader, type Surroundings, textOf, unavailable, userAgent } from "./Loader.ts"
 
 /** A variable, or what the user told when the key was stored. */
@@ -47,12 +48,30 @@ const gatewayOptions = (options: ClientOptions): ClientOptions => {
 type Unified = (options: ClientOptions) => (modelID: string) => Language
 type Gateway = (options: ClientOptions) => (model: Language) => Language
 
+interface Gate {
+  readonly accountId: string
+  readonly gateway: string
+  readonly apiKey: string
+}
+
+/** Every model behind the gateway is reached through its one address. */
+export const throughGateway = async (gate: Gate, options: ClientOptions, install: Install) => {
+  conceal(gate.apiKey)
+  const [{ createAiGateway }, { createUnified }] = await Promise.all([
+    loadKnown(install, "ai-gateway-provider"),
+    loadKnown(install, "ai-gateway-provider", "providers/unified"),
+  ])
+  const enter = (createAiGateway as Gateway)({ ...gate, options: gatewayOptions(options) })
+  const unified = (createUnified as Unified)({ apiKey: gate.apiKey })
+  return (model: string): Language => enter(unified(model))
+}
+
 export const cloudflareAIGateway: Loader = ({ id, options }, surroundings) => {
   if (options["baseURL"]) return { autoload: false }
   const accountId = setting(surroundings, id, "CLOUDFLARE_ACCOUNT_ID", "accountId")
   const gateway = setting(surroundings, id, "CLOUDFLARE_GATEWAY_ID", "gatewayId")
-  const missing = [...(accountId ? [] : ["CLOUDFLARE_ACCOUNT_ID"]), ...(gateway ? [] : ["CLOUDFLARE_GATEWAY_ID"])]
-  if (missing.length > 0) {
+  if (!accountId || !gateway) {
+    const missing = [...(accountId ? [] : ["CLOUDFLARE_ACCOUNT_ID"]), ...(gateway ? [] : ["CLOUDFLARE_GATEWAY_ID"])]
     const exports = missing.map((name) => `export ${name}=<value>`).join(" && ")
     return unavailable(`${missing.join(" and ")} missing. Set with: ${exports}`)
   }
@@ -62,21 +81,8 @@ export const cloudflareAIGateway: Loader = ({ id, options }, surroundings) => {
     return unavailable(
       "CLOUDFLARE_API_TOKEN (or CF_AIG_TOKEN) is required for Cloudflare AI Gateway. Set it via environment variable or run `tessaret auth cloudflare-ai-gateway`.",
     )
-  const connect = async () => {
-    const [{ createAiGateway }, { createUnified }] = await Promise.all([
-      loadKnown(install, "ai-gateway-provider"),
-      loadKnown(install, "ai-gateway-provider", "providers/unified"),
-    ])
-    return {
-      throughGateway: (createAiGateway as Gateway)({ accountId, gateway, apiKey, options: gatewayOptions(options) }),
-      unified: (createUnified as Unified)({ apiKey }),
-    }
-  }
   return {
     autoload: true,
-    getModel: async (_, model) => {
-      const { throughGateway, unified } = await connect()
-      return throughGateway(unified(model))
-    },
+    getModel: async (_, model) => (await throughGateway({ accountId, gateway, apiKey }, options, install))(model),
   }
 }

@@ -170,11 +170,8 @@ describe("Bedrock's models are called through the regions that serve them", () =
 })
 
 describe("each model gets the constructor that fits it", () => {
-  const copilot = (id: string, endpoint?: string, client = everything) => {
-    const model = modelOf("github-copilot", "x", id)
-    const api = { ...model.api, ...(endpoint && { endpoint }) }
-    return selectCopilotLanguageModel(client, id, {}, { ...model, api }) as unknown as Language
-  }
+  const copilot = (id: string, endpoint?: string, client = everything) =>
+    selectCopilotLanguageModel(client, id, endpoint) as unknown as Language
   for (const [name, choose, expected] of [
     ["GPT-5 at Copilot", () => copilot("gpt-5.1-codex"), "responses gpt-5.1-codex"],
     ["GPT-10 at Copilot", () => copilot("gpt-10"), "responses gpt-10"],

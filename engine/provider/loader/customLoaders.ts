@@ -1,6 +1,6 @@
 /** The providers that need more than an address and a key, in the order in which they are prepared. */
 import { setOwnVariable } from "../../foundation/environment/sharedEnvironment.ts"
-import type { Client } from "../client/Client.ts"
+import type { Client, Language } from "../client/Client.ts"
 import type { GetModel } from "../registry/RegistryState.ts"
 import { azure, azureCognitiveServices } from "./azure.ts"
 import { bedrock } from "./bedrock.ts"
@@ -8,9 +8,8 @@ import { cloudflareAIGateway, cloudflareWorkersAI } from "./cloudflare.ts"
 import { gitlab } from "./gitlab.ts"
 import { googleVertex, googleVertexAnthropic } from "./google.ts"
 import { apiCredentialOf, configuredOptions, credentialOf, firstOf, type Loader } from "./Loader.ts"
+import { ownHeaders } from "./ownHeaders.ts"
 import { snowflakeCortex } from "./snowflake.ts"
-
-const homePage = "https://tessaret.ai/"
 
 /** What the hosted provider takes for its free models. */
 const anonymousKey = "public"
@@ -25,8 +24,6 @@ const withHeaders =
   (headers: Readonly<Record<string, string>>): Loader =>
   () => ({ autoload: false, options: { headers } })
 
-const referrer = { "HTTP-Referer": homePage, "X-Title": "tessaret" }
-
 const tessaret: Loader = ({ id, env: names, models }, surroundings) => {
   const { credentials, env } = surroundings
   const hasKey =
@@ -38,13 +35,15 @@ const tessaret: Loader = ({ id, env: names, models }, surroundings) => {
 
 const offersResponses = (id: string) => Number(/^gpt-(\d+)/.exec(id)?.[1] ?? 0) >= 5 && !id.startsWith("gpt-5-mini")
 
-export const selectCopilotLanguageModel: GetModel = (client, id, _, { api }) => {
+export const selectCopilotLanguageModel = (client: Client, id: string, endpoint: unknown): Language => {
   const { responses, chat } = client
-  const endpoint = "endpoint" in api ? api.endpoint : undefined
   if (endpoint === "responses" && responses) return responses(id)
   if (endpoint === "chat" && chat) return chat(id)
   return ((offersResponses(id) && responses) || chat || client.languageModel)(id)
 }
+
+const copilotModel: GetModel = (client, id, _, { api }) =>
+  selectCopilotLanguageModel(client, id, "endpoint" in api ? api.endpoint : undefined)
 
 const sapAICore: Loader = ({ id }, { credentials }) => {
   // The package reads its key from there only.
@@ -59,10 +58,7 @@ const sapAICore: Loader = ({ id }, { credentials }) => {
 }
 
 export const customLoaders: ReadonlyArray<readonly [string, Loader]> = [
-  [
-    "anthropic",
-    withHeaders({ "anthropic-beta": "interleaved-thinking-2025-05-14,fine-grained-tool-streaming-2025-05-14" }),
-  ],
+  ["anthropic", withHeaders(ownHeaders.anthropic)],
   ["tessaret", tessaret],
   [
     "openai",
@@ -70,28 +66,28 @@ export const customLoaders: ReadonlyArray<readonly [string, Loader]> = [
   ],
   ["meta", () => ({ autoload: false, getModel: responses })],
   ["xai", () => ({ autoload: false, options: {}, getModel: responses })],
-  ["github-copilot", () => ({ autoload: false, options: {}, getModel: selectCopilotLanguageModel })],
+  ["github-copilot", () => ({ autoload: false, options: {}, getModel: copilotModel })],
   ["azure", azure],
   ["azure-cognitive-services", azureCognitiveServices],
   ["amazon-bedrock", bedrock],
-  ["llmgateway", withHeaders({ ...referrer, "X-Source": "tessaret" })],
-  ["openrouter", withHeaders(referrer)],
+  ["llmgateway", withHeaders(ownHeaders.llmgateway)],
+  ["openrouter", withHeaders(ownHeaders.openrouter)],
   [
     "nvidia",
     ({ source }) => ({
       autoload: source === "config",
-      options: { headers: { ...referrer, "X-BILLING-INVOKE-ORIGIN": "Tessaret" } },
+      options: { headers: ownHeaders.nvidia },
     }),
   ],
-  ["vercel", withHeaders({ "http-referer": homePage, "x-title": "tessaret" })],
+  ["vercel", withHeaders(ownHeaders.vercel)],
   ["google-vertex", googleVertex],
   ["google-vertex-anthropic", googleVertexAnthropic],
   ["sap-ai-core", sapAICore],
-  ["zenmux", withHeaders(referrer)],
+  ["zenmux", withHeaders(ownHeaders.zenmux)],
   ["gitlab", gitlab],
   ["cloudflare-workers-ai", cloudflareWorkersAI],
   ["cloudflare-ai-gateway", cloudflareAIGateway],
-  ["cerebras", withHeaders({ "X-Cerebras-3rd-Party-Integration": "tessaret" })],
-  ["kilo", withHeaders(referrer)],
+  ["cerebras", withHeaders(ownHeaders.cerebras)],
+  ["kilo", withHeaders(ownHeaders.kilo)],
   ["snowflake-cortex", snowflakeCortex],
 ]

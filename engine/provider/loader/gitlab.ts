@@ -1,11 +1,10 @@
-import { type ClientOptions } from "../client/Client.ts"
+import type { Client, ClientOptions, Language } from "../client/Client.ts"
 import { onDemand } from "../client/clientPackages.ts"
 import { type Install, loadKnown } from "../client/loadPackage.ts"
 import { isPlainRecord } from "../deepMerge.ts"
 import * as ModelV2 from "../ModelV2.ts"
 import type * as ProviderV1 from "../ProviderV1.ts"
 import * as ProviderV2 from "../ProviderV2.ts"
-import type { GetModel } from "../registry/RegistryState.ts"
 import { configuredOptions, credentialOf, firstOf, type Loader, textOf, userAgent } from "./Loader.ts"
 
 const packageName = "gitlab-ai-provider"
@@ -64,9 +63,9 @@ const discover = async (install: Install, { instanceUrl, headers, workingDirecto
   return Object.fromEntries(models.map((model) => [model.id, modelOf(model, instanceUrl)]))
 }
 
-const chooseModel =
-  (install: Install): GetModel =>
-  async (client, id, options) => {
+export const chooseModel =
+  (install: Install) =>
+  async (client: Client, id: string, options: ClientOptions): Promise<Language> => {
     const { aiGatewayHeaders, featureFlags } = options
     if (!id.startsWith("duo-workflow-")) return client.agenticChat!(id, { aiGatewayHeaders, featureFlags })
     const { isWorkflowModel } = await loadKnown(install, packageName)
@@ -79,6 +78,20 @@ const chooseModel =
     const selectedModelRef = textOf(options["workflowRef"])
     return selectedModelRef ? Object.assign(model, { selectedModelRef }) : model
   }
+
+/** What GitLab wants to know of its client, under what the user has configured. */
+export const clientOptions = (configured: ClientOptions): ClientOptions => ({
+  aiGatewayHeaders: {
+    "User-Agent": userAgent(`${packageName}/${onDemand[packageName]}`),
+    "anthropic-beta": "context-1m-2025-08-07",
+    ...record(configured["aiGatewayHeaders"]),
+  },
+  featureFlags: {
+    duo_agent_platform_agentic_chat: true,
+    duo_agent_platform: true,
+    ...record(configured["featureFlags"]),
+  },
+})
 
 export const gitlab: Loader = (_, surroundings) => {
   const { credentials, env, install, directory } = surroundings
@@ -96,16 +109,7 @@ export const gitlab: Loader = (_, surroundings) => {
   const options: ClientOptions = {
     instanceUrl,
     ...(apiKey && { apiKey }),
-    aiGatewayHeaders: {
-      "User-Agent": userAgent(`${packageName}/${onDemand[packageName]}`),
-      "anthropic-beta": "context-1m-2025-08-07",
-      ...record(configured["aiGatewayHeaders"]),
-    },
-    featureFlags: {
-      duo_agent_platform_agentic_chat: true,
-      duo_agent_platform: true,
-      ...record(configured["featureFlags"]),
-    },
+    ...clientOptions(configured),
   }
   return {
     autoload: Boolean(apiKey),

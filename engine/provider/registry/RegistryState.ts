@@ -1,5 +1,5 @@
 import type { Client, ClientOptions, Language } from "../client/Client.ts"
-import type { Install } from "../client/loadPackage.ts"
+import type { Packages } from "../client/loadPackage.ts"
 import type * as ProviderV1 from "../ProviderV1.ts"
 
 /** Chooses the constructor of a client that fits the model. */
@@ -20,8 +20,7 @@ export interface RegistryState {
   readonly catalog: ReadonlyMap<string, ProviderV1.Info>
   readonly modelLoaders: ReadonlyMap<string, GetModel>
   readonly varsLoaders: ReadonlyMap<string, GetValues>
-  /** How further client packages come here, and which may. */
-  readonly packages: { readonly install: Install; readonly trusted: ReadonlySet<string> }
+  readonly packages: Packages
   /** Clients by the digest of their settings, and the models made from them. They are filled while the engine runs. */
   readonly sdk: Map<string, Client>
   readonly models: Map<string, Language>

@@ -5,11 +5,11 @@ import { variants } from "../transform/variants.ts"
 import { type ConfiguredProvider, withConfiguredVariants } from "./configuredProvider.ts"
 
 /** They answer, but can't call tools. */
-const withoutTools: Readonly<Record<string, ReadonlyArray<string>>> = {
+export const withoutTools = {
   openai: ["gpt-5-chat-latest"],
   "github-copilot": ["gpt-5-chat-latest"],
   openrouter: ["gpt-5-chat-latest", "openai/gpt-5-chat"],
-}
+} as const satisfies Readonly<Record<string, ReadonlyArray<string>>>
 
 export interface Wishes {
   readonly configured: ConfiguredProvider | undefined
@@ -21,7 +21,7 @@ const isOffered = (
   [key, { status }]: readonly [string, ProviderV1.Model],
   { configured, enableExperimentalModels }: Wishes,
 ): boolean =>
-  !own(withoutTools, providerID)?.includes(key) &&
+  !own<ReadonlyArray<string>>(withoutTools, providerID)?.includes(key) &&
   status !== "deprecated" &&
   (status !== "alpha" || enableExperimentalModels) &&
   !configured?.blacklist?.includes(key) &&
