@@ -47,6 +47,10 @@ it.effect("is rebuilt once for a batch, and tells of it when readers see the new
       }),
     )
     assert.deepStrictEqual(builds, ["a b end"])
+    const plugin = yield* Scope.make()
+    yield* State.batch(Scope.provide(Effect.andThen(add("c"), add("d")), plugin))
+    yield* State.batch(Scope.close(plugin, Exit.void))
+    assert.deepStrictEqual(builds, ["a b end", "a b c d end", "a b end"])
   }),
 )
 

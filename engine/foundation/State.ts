@@ -5,7 +5,7 @@
  *     const state = State.create({ initial: () => new Map<string, Agent>(), draft: (agents) => ({ add: … }) })
  *     yield* state.transform((draft) => draft.add(agent)) // until the caller's scope closes
  */
-import { Cause, Context, Effect, Exit, type Scope, Semaphore } from "effect"
+import { Cause, Context, Effect, Exit, Scope, Semaphore } from "effect"
 
 /** Changes a draft, directly or in an effect. It runs again with every rebuild. */
 export type Transform<Draft> = (draft: Draft) => Effect.Effect<unknown, unknown> | void
@@ -107,7 +107,8 @@ export const create = <A, Draft>({ initial, draft, finalize, announce }: Definit
       registered = [...registered, registration]
       return rebuildSoon
     })
-    yield* Effect.addFinalizer(() => dispose)
+    // The batch in which a scope closes counts, not the one in which it was filled.
+    yield* Scope.addFinalizer(yield* Effect.scope, dispose)
     yield* oneAtATime(register)
     return { dispose }
   }, Effect.uninterruptible)

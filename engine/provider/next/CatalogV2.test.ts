@@ -4,10 +4,12 @@ import { TestClock } from "effect/testing"
 import { afterEach, vi } from "vitest"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
+import * as State from "../../foundation/State.ts"
 import { IntegrationID } from "../integrationIDs.ts"
 import * as ModelV2 from "../ModelV2.ts"
 import * as ProviderV2 from "../ProviderV2.ts"
 import type { CatalogDraft, MutableModel, MutableProvider } from "./catalog/catalogDraft.ts"
+import { define } from "./plugins/ProviderPlugin.ts"
 import { nextMachine } from "./testing/nextMachine.ts"
 
 afterEach(() => vi.unstubAllEnvs())
@@ -138,6 +140,22 @@ describe("a provider is available", () => {
     }),
   )
 })
+
+live("a plugin that is replaced takes its models with it, and one that fails costs the others nothing", () =>
+  Effect.gen(function* () {
+    const { add, catalog } = yield* nextMachine()
+    const naming = (id: string, fill: (draft: CatalogDraft) => void) =>
+      define({ id, effect: ({ catalog: { transform } }) => transform(fill) })
+    const ids = Effect.map(catalog.model.all(), (all) => all.map((known) => known.id))
+    yield* add(naming("first", models({ a: {} })))
+    const { remove } = yield* add(naming("second", models({ b: {} })))
+    yield* State.batch(Effect.andThen(remove, add(naming("second", models({ c: {} })))))
+    assert.deepStrictEqual(yield* ids, [id("a"), id("c")])
+    yield* add(naming("broken", ({ provider }) => provider.remove(provider.get(ProviderV2.ID.openai)!.provider.id)))
+    yield* add(naming("last", models({ d: {} })))
+    assert.deepStrictEqual(yield* ids, [id("a"), id("c"), id("d")])
+  }),
+)
 
 describe("of several models", () => {
   const defaults: ReadonlyArray<readonly [string, Readonly<Record<string, Facts>>, string | undefined, string]> = [

@@ -2,6 +2,7 @@ import { assert, describe, it } from "@effect/vitest"
 import { Deferred, Effect, Exit, Fiber, Result, Scope } from "effect"
 import { TestClock } from "effect/testing"
 import { afterEach, vi } from "vitest"
+import { CredentialTable } from "../../foundation/database/tables/credential.ts"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
 import type * as Credential from "./Credential.ts"
@@ -102,6 +103,26 @@ describe("connections", () => {
     }),
   )
 })
+
+live("each change of a connection is told, and a damaged one costs nobody else theirs", () =>
+  Effect.gen(function* () {
+    const { connection, integration, events, database } = yield* withLogin()
+    const heard: Array<string> = []
+    yield* Effect.asVoid(
+      events.listen(({ type, location }) => Effect.sync(() => heard.push(`${type} in ${location?.directory}`))),
+    )
+    const told = ["integration.connection.updated in /project", "integration.updated in /project"]
+    yield* connection.key({ integrationID: acme, key: "stored-key" })
+    assert.deepStrictEqual(heard.splice(0), told)
+    const damaged = { id: "cred_x", integration_id: "other", label: "x", value: { type: "unheard of" } }
+    yield* Effect.orDie(database.db.insert(CredentialTable).values(damaged))
+    const [stored] = (yield* integration.list())[0]?.connections ?? []
+    assert.strictEqual(stored?.type, "credential")
+    if (stored?.type === "credential") yield* connection.remove(stored.id)
+    assert.deepStrictEqual(heard, told)
+    assert.isUndefined(yield* connection.active(acme))
+  }),
+)
 
 describe("a login", () => {
   live("that is about to end is renewed once, whoever asks", () =>

@@ -82,6 +82,26 @@ describe("the public catalogue", () => {
     }),
   )
 
+  live("stays as it is, whatever plugins do to their drafts", () =>
+    Effect.gen(function* () {
+      const modalities = { input: ["text"], output: ["text"] }
+      const modes = { fast: { provider: { body: { nested: { list: [1] } } } } }
+      const models = { m: { ...alpha, modalities, experimental: { modes } } }
+      const catalogue = { acme: provider("acme", { models }) }
+      const before = structuredClone(catalogue)
+      const { add, catalog } = yield* nextMachine({ catalogue: () => catalogue })
+      yield* add(CataluxPlugin)
+      yield* catalog.transform(({ model }) =>
+        model.update(acme, id("m-fast"), ({ capabilities, request }) => {
+          capabilities.input.push("image")
+          Object.assign(request.body["nested"] as object, { more: true })
+        }),
+      )
+      assert.deepStrictEqual((yield* catalog.model.get(acme, id("m-fast")))?.capabilities.input, ["text", "image"])
+      assert.deepStrictEqual(catalogue, before)
+    }),
+  )
+
   live("loses only what can't be read", () =>
     Effect.gen(function* () {
       const broken = { id: "b", name: "B", limit: { context: 0.5, output: "many" } } as unknown as Catalux.Model

@@ -10,7 +10,7 @@ export type Entry = readonly [provider: Catalux.Provider, model: Catalux.Model]
 /** The base price, then those for longer contexts. Without prices, all are 0. */
 export const cost = (given: Partial<Catalux.Cost> = {}): ReadonlyArray<ModelV2.Cost> => [
   prices(given),
-  ...(given.tiers ?? []).map((tier) => ({ tier: tier.tier, ...prices(tier) })),
+  ...(given.tiers ?? []).map((tier) => ({ tier: { ...tier.tier }, ...prices(tier) })),
   ...(given.context_over_200k
     ? [{ tier: { type: "context", size: 200_000 } as const, ...prices(given.context_over_200k) }]
     : []),
@@ -49,13 +49,14 @@ interface Mode {
   readonly request: NonNullable<Catalux.Mode["provider"]>
 }
 
+/** All directories share the catalogue: nothing of it may get into a draft, which others change. */
 export const applyModel = (draft: MutableModel, [provider, model]: Entry, mode?: Mode): void => {
   const { family, modalities, limit, tool_call = true, status = "active" } = model
   const known = {
     name: mode?.name ?? model.name,
     family: family === undefined ? undefined : ModelV2.Family.make(family),
     api: apiOf(provider, model),
-    capabilities: { tools: tool_call, input: modalities?.input ?? [], output: modalities?.output ?? [] },
+    capabilities: { tools: tool_call, input: [...(modalities?.input ?? [])], output: [...(modalities?.output ?? [])] },
     variants: [],
     time: { released: released(model.release_date) },
     cost: mode?.cost ?? cost(model.cost),
@@ -63,8 +64,7 @@ export const applyModel = (draft: MutableModel, [provider, model]: Entry, mode?:
     enabled: true,
     limit: { context: limit?.context ?? 0, input: limit?.input, output: limit?.output ?? 0 },
   }
-  // The catalogue's own lists are shared by all directories.
-  Object.assign(draft, deepCopy(known))
+  Object.assign(draft, known)
   Object.assign(draft.request.headers, mode?.request.headers)
   Object.assign(draft.request.body, deepCopy(mode?.request.body))
 }

@@ -61,6 +61,7 @@ export const nextMachine = Effect.fnUntraced(function* ({
   const services = yield* Layer.build(
     LayerNode.compile(
       LayerNode.group([
+        Database.node,
         Credential.node,
         EventV2.node,
         Policy.node,
@@ -95,6 +96,7 @@ export const nextMachine = Effect.fnUntraced(function* ({
     catalog,
     integration,
     events,
+    database: get(Database.Service),
     credentials: get(Credential.Service),
     policy: get(Policy.Service),
     /** Runs plugins until `remove`, or until the end of the test. */
