@@ -124,7 +124,7 @@ export const makeAttempts = Effect.fnUntraced(function* (store: (granted: Grante
 
   const start = Effect.fnUntraced(function* (login: Login, { inputs, label }: Start) {
     const scope = yield* Scope.fork(service)
-    const authorization = yield* login.authorize(inputs).pipe(
+    const authorization = yield* Effect.suspend(() => login.authorize(inputs)).pipe(
       Scope.provide(scope),
       Effect.mapError(toAuthorizationError),
       Effect.interruptible,
@@ -158,7 +158,8 @@ export const makeAttempts = Effect.fnUntraced(function* (store: (granted: Grante
     if (authorization.mode === "auto" || code === undefined || entry.isCompleting)
       return yield* Effect.die(new Error(`OAuth attempt already completing: ${attemptID}`))
     entry.isCompleting = true
-    const outcome = yield* Effect.flatMap(finish(attemptID, entry, authorization.callback(code)), Fiber.await)
+    const exchange = Effect.suspend(() => authorization.callback(code))
+    const outcome = yield* Effect.flatMap(finish(attemptID, entry, exchange), Fiber.await)
     // Its scope was closed in the meantime.
     if (Exit.isFailure(outcome) && Cause.hasInterruptsOnly(outcome.cause)) return yield* tooLate()
     return yield* outcome
