@@ -71,7 +71,7 @@ it("a socket that isn't opened tells why", async () => {
 })
 
 it("a socket that nobody opens or that falls silent is given up", async () => {
-  await using mute = createServer().listen(0, "127.0.0.1")
+  await using mute = createServer((socket) => socket.resume()).listen(0, "127.0.0.1")
   await once(mute, "listening")
   const url = `http://127.0.0.1:${(mute.address() as AddressInfo).port}`
   assert.match(await listen(url, undefined, { headerTimeout: 50 }), /WebSocket took too long to open/)

@@ -47,7 +47,7 @@ export const json = <Message>(
   }),
   frames: ({ url, headers, message }, _request, { webSocket }) => {
     if (!webSocket) return Stream.fail(failed("json", "WebSocket JSON transport requires WebSocketExecutor.Service"))
-    const connected = Effect.acquireRelease(webSocket.open(url, headers), ({ close }) => close)
+    const connected = Effect.acquireRelease(webSocket.open(url, headers), ({ close }) => close, { interruptible: true })
     return Stream.unwrap(
       Effect.gen(function* () {
         const { headerTimeout, chunkTimeout } = yield* CurrentLimits
