@@ -3,8 +3,10 @@ import { join } from "node:path"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { finalPayload, stage1Payload } from "@vantelo/contracts/testing/confirmUiDocuments"
 import { exampleBinding } from "@vantelo/contracts/testing/exampleProject"
+import { templateAdaptationBehavior, templateAdaptationPolicies } from "@vantelo/contracts/templateAdaptation"
 import { someDigest, someTime } from "@vantelo/contracts/testing/samples"
 import { describe, expect, it } from "vitest"
+import { recommendations } from "../../workflows/standard/recommendations.ts"
 import { temporaryStorage } from "../testing/temporaryStorage.ts"
 import { LocalStandardConfirmationArtifacts } from "./LocalStandardConfirmationArtifacts.ts"
 
@@ -16,13 +18,6 @@ const strategy = {
   deliveryContext: "A meeting",
   artifactAfterlife: "Minutes",
 }
-
-const templateAdaptations = ["faithful", "flexible", "dense"].map((id) => ({
-  id,
-  name: `Name of ${id}`,
-  description: `Description of ${id}`,
-  behavior: `[${id}]\nFollow it`,
-}))
 
 const fileOf = ({ projectPath }: ProjectSnapshot, name: string) => join(projectPath, "confirm_ui", name)
 const readDocument = (project: ProjectSnapshot, name: string) => JSON.parse(readFileSync(fileOf(project, name), "utf8"))
@@ -63,6 +58,7 @@ describe("the first stage of the confirmation", () => {
     using storage = temporaryStorage()
     const project = await storage.addProject({ language: "zh-CN" })
     const artifacts = new LocalStandardConfirmationArtifacts({
+      recommendations,
       listUserTemplateWorkspaces: async () => ["/templates/1", "/templates/2/../1", "/templates/2"],
     })
     await artifacts.prepareStage1({ project, strategy })
@@ -90,7 +86,7 @@ describe("the first stage of the confirmation", () => {
       artifact_afterlife: { value: "Minutes" },
       content_divergence: { value: "" },
     })
-    await new LocalStandardConfirmationArtifacts().prepareStage1({ project, strategy })
+    await new LocalStandardConfirmationArtifacts({ recommendations }).prepareStage1({ project, strategy })
     const without = { default_mode: "free_design", explicit_workspace_roots: [] }
     expect(readDocument(project, "template_options.json")).toMatchObject(without)
     expect(readdirSync(join(project.projectPath, "confirm_ui"))).toHaveLength(2)
@@ -101,19 +97,20 @@ describe("the first stage of the confirmation", () => {
     const project = await storage.addProject({ template: exampleBinding })
     const workspacesAt = (path: string) =>
       new LocalStandardConfirmationArtifacts({
+        recommendations,
         resolveTemplateWorkspace: async () => path,
         listUserTemplateWorkspaces: async () => ["/templates/1"],
       }).templateWorkspaces(project)
     expect(await workspacesAt("/project/templates/")).toEqual(["/project/templates"])
     await expect(workspacesAt("templates")).rejects.toThrow("Template workspace path must be absolute")
-    const unable = new LocalStandardConfirmationArtifacts().prepareStage1({ project, strategy })
+    const unable = new LocalStandardConfirmationArtifacts({ recommendations }).prepareStage1({ project, strategy })
     await expect(unable).rejects.toThrow("Project template resolver is unavailable")
   })
 
   it("writes neither through links nor over anything but files", async () => {
     using storage = temporaryStorage()
     const project = await storage.addProject()
-    const artifacts = new LocalStandardConfirmationArtifacts()
+    const artifacts = new LocalStandardConfirmationArtifacts({ recommendations })
     const outside = join(storage.path, "outside")
     mkdirSync(outside)
     writeFileSync(join(outside, "file"), "mine")
@@ -134,7 +131,7 @@ describe("the first stage of the confirmation", () => {
 })
 
 describe("the second stage of the confirmation", () => {
-  const artifacts = new LocalStandardConfirmationArtifacts({ templateAdaptations })
+  const artifacts = new LocalStandardConfirmationArtifacts({ recommendations })
 
   it("offers three designs for 8 to 40 pages", async () => {
     using storage = temporaryStorage()
@@ -149,7 +146,7 @@ describe("the second stage of the confirmation", () => {
     expect(document).toMatchObject({ page_count: { value: "40" }, audience: { value: "The board" }, lang: "en" })
     expect(document.template_application).toBeUndefined()
     const directions = document.design_directions.candidates.map(({ id }: { id: string }) => id)
-    expect(directions).toEqual(["executive-clarity", "editorial-evidence", "bold-signal"])
+    expect(directions).toEqual(["calm-figures", "printed-report", "bold-green"])
   })
 
   it("with templates offers the ways to follow them", async () => {
@@ -161,16 +158,12 @@ describe("the second stage of the confirmation", () => {
     const document = readDocument(project, "recommendations.stage2.json")
     expect(document.template_application).toEqual({ value: inChinese })
     expect(document.design_directions.candidates).toMatchObject(
-      templateAdaptations.map(({ id, name, description, behavior }) => ({
-        id,
-        name_zh: name,
-        note_zh: description,
-        mode_behavior_zh: behavior,
-        visual_style_behavior_zh: description,
+      templateAdaptationPolicies.map((policy) => ({
+        id: policy.id,
+        name_zh: policy.name,
+        mode_behavior_zh: templateAdaptationBehavior(policy),
       })),
     )
-    const unable = new LocalStandardConfirmationArtifacts().prepareStage2({ project, pageCount: 12 })
-    await expect(unable).rejects.toThrow("Template adaptation policies are unavailable")
   })
 
   it("follows a confirmed first stage only", async () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, realpathSync } from "node:fs"
+import { mkdirSync, readFileSync, realpathSync, rmSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { strategistResultSchema, type StrategistResult } from "@vantelo/contracts/confirmUi"
 import { templateSelectionReceiptSchema, type TemplateSelectionReceipt } from "@vantelo/contracts/confirmUiStrategy"
@@ -6,32 +6,28 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { requireArtifactFile } from "../artifactFile.ts"
 import { canonicalProjectFolder, requireAbsolute, samePath } from "../../files/paths.ts"
 import { atomicWriteJson } from "./atomicWriteJson.ts"
-import { builtInDirections, templateDirection, type TemplateAdaptation } from "./designDirections.ts"
-import {
-  stage1Recommendation,
-  stage2Recommendation,
-  templateOptions,
-  type PresentationStrategy,
-} from "./recommendations.ts"
+import type { PresentationStrategy, Recommendations } from "./Recommendations.ts"
 import { templateApplication } from "./templateApplication.ts"
 
 export interface ConfirmationArtifactOptions {
+  /** What the user is asked. */
+  readonly recommendations: Recommendations
   /** Where the template lies that was installed into the project when it was created. */
   readonly resolveTemplateWorkspace?: (project: ProjectSnapshot) => Promise<string>
   /** The folders of the user's own templates. */
   readonly listUserTemplateWorkspaces?: (project: ProjectSnapshot) => Promise<readonly string[]>
-  /** The three ways to follow a template. Needed for the second stage of decks that have one. */
-  readonly templateAdaptations?: readonly TemplateAdaptation[]
 }
 
 const CONFIRM_DIRECTORY = "confirm_ui"
 const STAGE_2_FILE = "recommendations.stage2.json"
+const RESULT_FILE = "result.json"
+const RECEIPT_FILE = "template_selection.json"
 
 /** Our side of the files through which the confirmation UI, a process of its own, learns what to ask the user. */
 export class LocalStandardConfirmationArtifacts {
   readonly #options: ConfirmationArtifactOptions
 
-  constructor(options: ConfirmationArtifactOptions = {}) {
+  constructor(options: ConfirmationArtifactOptions) {
     this.#options = options
   }
 
@@ -44,8 +40,11 @@ export class LocalStandardConfirmationArtifacts {
   }): Promise<void> {
     const root = await requireConfirmRoot(project)
     const workspaceRoots = await this.templateWorkspaces(project)
+    // Answers to an earlier strategy mean nothing for this one.
+    for (const name of [RESULT_FILE, RECEIPT_FILE, STAGE_2_FILE]) rmSync(join(root, name), { force: true })
+    const { templateOptions, stage1 } = this.#options.recommendations
     atomicWriteJson(join(root, "template_options.json"), templateOptions(project, workspaceRoots))
-    atomicWriteJson(join(root, "recommendations.stage1.json"), stage1Recommendation(project, strategy))
+    atomicWriteJson(join(root, "recommendations.stage1.json"), stage1(project, strategy))
   }
 
   async requireTemplateWorkspace(project: ProjectSnapshot): Promise<string> {
@@ -77,8 +76,13 @@ export class LocalStandardConfirmationArtifacts {
     const result = readResult(root)
     if (result.stage !== "stage1") throw new Error("Stage 2 requires a confirmed Stage 1 result")
     const application = templateApplication(readReceipt(root), result.primary_language)
-    const directions = application ? this.#templateDirections() : builtInDirections
-    atomicWriteJson(join(root, STAGE_2_FILE), stage2Recommendation(result, { pageCount, directions, application }))
+    const { stage2 } = this.#options.recommendations
+    atomicWriteJson(join(root, STAGE_2_FILE), stage2(result, { pageCount, application }))
+  }
+
+  /** The UI keeps an answer before the project does. One that the project never got has to be given again. */
+  async forgetUnrecordedStrategy({ project }: { readonly project: ProjectSnapshot }): Promise<void> {
+    rmSync(join(await requireConfirmRoot(project), RESULT_FILE), { force: true })
   }
 
   /** Completes a recommendation that was written before the user's choice of templates was. */
@@ -89,12 +93,6 @@ export class LocalStandardConfirmationArtifacts {
     const application = templateApplication(readReceipt(root), readResult(root).primary_language)
     if (!application) return
     atomicWriteJson(join(root, STAGE_2_FILE), { ...recommendation, template_application: application })
-  }
-
-  #templateDirections() {
-    const { templateAdaptations } = this.#options
-    if (!templateAdaptations) throw new Error("Template adaptation policies are unavailable")
-    return templateAdaptations.map(templateDirection)
   }
 }
 
@@ -111,12 +109,12 @@ const readJson = (root: string, name: string): unknown => {
   return JSON.parse(readFileSync(path, "utf8"))
 }
 
-const readResult = (root: string): StrategistResult => strategistResultSchema.parse(readJson(root, "result.json"))
+const readResult = (root: string): StrategistResult => strategistResultSchema.parse(readJson(root, RESULT_FILE))
 
 /** Without the file nothing has been chosen. One that cannot be read is a failure, or the choice would be lost. */
 const readReceipt = (root: string): TemplateSelectionReceipt | undefined => {
   try {
-    return templateSelectionReceiptSchema.parse(readJson(root, "template_selection.json"))
+    return templateSelectionReceiptSchema.parse(readJson(root, RECEIPT_FILE))
   } catch (failure) {
     if ((failure as NodeJS.ErrnoException).code === "ENOENT") return undefined
     throw failure

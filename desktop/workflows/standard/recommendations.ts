@@ -1,30 +1,20 @@
-import type { StrategistResult } from "@vantelo/contracts/confirmUi"
-import {
-  stage2RecommendationsResponseSchema,
-  type DesignDirection,
-  type Stage2Recommendations,
-} from "@vantelo/contracts/confirmUiDesign"
+import { stage2RecommendationsResponseSchema, type Stage2Recommendations } from "@vantelo/contracts/confirmUiDesign"
 import type { Stage1Recommendations, TemplateOptions } from "@vantelo/contracts/confirmUiStrategy"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type {
+  PresentationStrategy,
+  Recommendations,
+  Stage1Result,
+  Stage2Choices,
+} from "../../storage/confirmations/Recommendations.ts"
+import { builtInDirections, templateDirections } from "./designDirections.ts"
 
 /** The documents from which the confirmation UI asks its questions. Their keys are written in this order. */
-
-/** What the agent has read out of the sources. */
-export interface PresentationStrategy {
-  readonly audience: string
-  readonly communicationIntent: string
-  readonly audienceOutcome: string
-  readonly coreMessage: string
-  readonly deliveryContext: string
-  readonly artifactAfterlife: string
-}
-
-export type Stage1Result = Extract<StrategistResult, { stage: "stage1" }>
 
 /** The UI's own texts exist in these two languages, whichever the deck is written in. */
 const displayLanguage = (language: string) => (language.toLowerCase().startsWith("zh") ? "zh" : "en")
 
-export const templateOptions = ({ language }: ProjectSnapshot, workspaceRoots: readonly string[]) =>
+const templateOptions = ({ language }: ProjectSnapshot, workspaceRoots: readonly string[]) =>
   ({
     schema_version: 1,
     phase: "template",
@@ -33,7 +23,7 @@ export const templateOptions = ({ language }: ProjectSnapshot, workspaceRoots: r
     explicit_workspace_roots: workspaceRoots,
   }) satisfies Partial<TemplateOptions> & { explicit_workspace_roots: readonly string[] }
 
-export const stage1Recommendation = (
+const stage1Recommendation = (
   { language, canvasFormat }: ProjectSnapshot,
   strategy: PresentationStrategy,
 ): Omit<Stage1Recommendations, "template_options"> => ({
@@ -50,16 +40,7 @@ export const stage1Recommendation = (
   content_divergence: { value: "" },
 })
 
-export interface Stage2Choices {
-  readonly pageCount: number
-  readonly directions: readonly DesignDirection[]
-  readonly application: { readonly value: string } | undefined
-}
-
-export const stage2Recommendation = (
-  result: Stage1Result,
-  { pageCount, directions, application }: Stage2Choices,
-): Stage2Recommendations =>
+const stage2Recommendation = (result: Stage1Result, { pageCount, application }: Stage2Choices): Stage2Recommendations =>
   stage2RecommendationsResponseSchema.parse({
     stage: "stage2",
     lang: displayLanguage(result.primary_language),
@@ -78,7 +59,7 @@ export const stage2Recommendation = (
     proactive_narration_audio: { value: false },
     refine_spec: { value: false },
     design_spec_depth: { value: "brief" },
-    design_directions: { selected: 0, candidates: directions },
+    design_directions: { selected: 0, candidates: application ? templateDirections : builtInDirections },
     template_application: application,
     audience: { value: result.audience },
     communication_intent: { value: result.communication_intent },
@@ -88,3 +69,9 @@ export const stage2Recommendation = (
     artifact_afterlife: { value: result.artifact_afterlife },
     content_divergence: { value: result.content_divergence },
   })
+
+export const recommendations: Recommendations = {
+  templateOptions,
+  stage1: stage1Recommendation,
+  stage2: stage2Recommendation,
+}
