@@ -75,6 +75,8 @@ export const standardWorkflowConfirmationSchema = z.discriminatedUnion("stage", 
     stage: z.literal("preparing"),
     projectRevision: naturalNumber,
     reason: z.literal("AGENT_ANALYSIS_RUNTIME_UNAVAILABLE").optional(),
+    /** What the agent writes, once the documents are understood. */
+    writing: z.literal("outline").optional(),
   }),
   z.strictObject({ stage: z.literal("outline-missing"), projectRevision: naturalNumber }),
   z.strictObject({

@@ -9,10 +9,16 @@ import { DazUrezidRuntimeAdapter } from "@vantelo/desktop/runtime/DazUrezidRunti
 import { dazUrezidManifestSchema } from "@vantelo/desktop/runtime/skillPack/dazUrezidManifestSchema"
 import { DazUrezidRuntimeResolver } from "@vantelo/desktop/runtime/skillPack/DazUrezidRuntimeResolver"
 import { fontMetricsIn } from "@vantelo/desktop/runtime/svg/fontMetricsIn"
+import { resolveProjectTemplateWorkspace } from "@vantelo/desktop/runtime/templates/resolveProjectTemplateWorkspace"
+import { LocalStandardConfirmationArtifacts } from "@vantelo/desktop/storage/confirmations/LocalStandardConfirmationArtifacts"
+import { LocalStandardConfirmationPersistence } from "@vantelo/desktop/storage/confirmations/LocalStandardConfirmationPersistence"
 import { LocalExportPersistence } from "@vantelo/desktop/storage/exports/LocalExportPersistence"
+import { LocalProjectRecoveryPersistence } from "@vantelo/desktop/storage/LocalProjectRecoveryPersistence"
 import { openProductDatabase } from "@vantelo/desktop/storage/openProductDatabase"
+import { LocalStandardOutlinePersistence } from "@vantelo/desktop/storage/outlines/LocalStandardOutlinePersistence"
 import { LocalGeneratedPages } from "@vantelo/desktop/storage/pages/LocalGeneratedPages"
 import { LocalQualityCheckPersistence } from "@vantelo/desktop/storage/quality/LocalQualityCheckPersistence"
+import { recommendations } from "@vantelo/desktop/workflows/standard/recommendations"
 
 const packPath = join("skills", "daz-urezid")
 
@@ -36,6 +42,13 @@ const createServices = ({ manifestPath, userDataRoot, bundledRoot, pythonExecuta
     runtime,
     pages: new LocalGeneratedPages(database),
     workflows: new SqliteWorkflowPersistence(database),
+    recovery: new LocalProjectRecoveryPersistence(database),
+    outlines: new LocalStandardOutlinePersistence(database),
+    confirmations: new LocalStandardConfirmationPersistence(database),
+    artifacts: new LocalStandardConfirmationArtifacts({
+      recommendations,
+      resolveTemplateWorkspace: resolveProjectTemplateWorkspace,
+    }),
     quality: new QuickGenerationQualityService({
       checker: runtime,
       persistence: new LocalQualityCheckPersistence(database),

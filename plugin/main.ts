@@ -2,6 +2,8 @@ import { setTimeout as pause } from "node:timers/promises"
 import {
   VANTELO_APPLY_AI_SLIDE_EDIT_TOOL,
   VANTELO_EXPORT_PPTX_TOOL,
+  VANTELO_PUBLISH_OUTLINE_TOOL,
+  VANTELO_PUBLISH_STRATEGY_TOOL,
   VANTELO_REPAIR_QUALITY_ISSUE_TOOL,
   VANTELO_RUN_QUALITY_CHECK_TOOL,
   VANTELO_RUNTIME_CAPABILITIES_TOOL,
@@ -12,6 +14,8 @@ import { isDelivered } from "./isDelivered.ts"
 import type { PluginOptions } from "./PluginServices.ts"
 import { applyAiSlideEditTool } from "./tools/applyAiSlideEdit.ts"
 import { exportPptxTool } from "./tools/exportPptx.ts"
+import { publishOutlineTool } from "./tools/publishOutline.ts"
+import { publishStrategyTool } from "./tools/publishStrategy.ts"
 import { repairQualityIssueTool } from "./tools/repairQualityIssue.ts"
 import { runQualityCheckTool } from "./tools/runQualityCheck.ts"
 import { runtimeCapabilitiesTool } from "./tools/runtimeCapabilities.ts"
@@ -46,6 +50,8 @@ export default {
     },
     tool: {
       [VANTELO_RUNTIME_CAPABILITIES_TOOL]: runtimeCapabilitiesTool(options),
+      [VANTELO_PUBLISH_STRATEGY_TOOL]: publishStrategyTool(options),
+      [VANTELO_PUBLISH_OUTLINE_TOOL]: publishOutlineTool(options),
       [VANTELO_SAVE_PAGE_TOOL]: savePageTool(options),
       [VANTELO_RUN_QUALITY_CHECK_TOOL]: runQualityCheckTool(options),
       [VANTELO_REPAIR_QUALITY_ISSUE_TOOL]: repairQualityIssueTool(options),

@@ -16,11 +16,14 @@ import { ProjectWork } from "../lifecycle/workflow/ProjectWork.ts"
 import { SqliteWorkflowPersistence } from "../lifecycle/workflow/SqliteWorkflowPersistence.ts"
 import { VanteloWorkflowWorker } from "../lifecycle/workflow/VanteloWorkflowWorker.ts"
 import type { WorkflowLifecycleEvent } from "../shell/telemetry/workflowTelemetry.ts"
+import { LocalStandardConfirmationPersistence } from "../storage/confirmations/LocalStandardConfirmationPersistence.ts"
 import { LocalProjectRecoveryPersistence } from "../storage/LocalProjectRecoveryPersistence.ts"
 import { LocalStandardOutlinePersistence } from "../storage/outlines/LocalStandardOutlinePersistence.ts"
 import { LocalGeneratedPages } from "../storage/pages/LocalGeneratedPages.ts"
 import type { ProductDatabase } from "../storage/ProductDatabase.ts"
 import { SqliteQualityCenterPersistence } from "../storage/quality/SqliteQualityCenterPersistence.ts"
+import { LocalStandardSourcePersistence } from "../storage/sources/LocalStandardSourcePersistence.ts"
+import { createDeckBriefs } from "../workflows/standard/createDeckBriefs.ts"
 
 export interface GenerationOptions {
   /** Tells where the engine is, as soon as it runs. */
@@ -48,7 +51,11 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
   const recovery = new LocalProjectRecoveryPersistence(database)
   const workflows = new SqliteWorkflowPersistence(database)
   const outlines = new LocalStandardOutlinePersistence(database)
-  const standardGeneration = { loadGenerationPlan: (projectId: string) => outlines.loadGenerationPlan(projectId) }
+  const confirmations = new LocalStandardConfirmationPersistence(database)
+  const standardGeneration = {
+    loadGenerationPlan: (projectId: string) => outlines.loadGenerationPlan(projectId),
+    loadDeckBrief: createDeckBriefs({ confirmations, sources: new LocalStandardSourcePersistence(database) }),
+  }
   const quality = new SqliteQualityCenterPersistence(database)
   // Both claim steps in the name of this run of the application.
   const owner = randomUUID()
@@ -90,6 +97,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
     id: randomUUID,
     schedule: repeat,
     onCancelRequested: () => worker.reconcileOnce(),
+    onStarted: () => worker.reconcileOnce(),
   })
 
   const stopGeneration = async (project: ProjectSnapshot) => {
@@ -118,6 +126,8 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
     async stopWork(project: ProjectSnapshot): Promise<void> {
       const report = (error: unknown) => onWorkflowEvent({ type: "project.stop-failed", projectId: project.id, error })
       await stopGeneration(project).catch(report)
+      // What has no run yet.
+      await work.stopAgent(project.id).catch(report)
       // What is left has failed, or works on an edit.
       const left = await workflows.loadActiveRun(project.id).catch(report)
       if (left) await cancelRun({ workflows, sessions, work, onError: report }, left, project).catch(report)

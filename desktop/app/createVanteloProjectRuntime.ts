@@ -19,6 +19,7 @@ import { databasePath } from "./databasePath.ts"
 import { createCalibration } from "./createCalibration.ts"
 import { createDazUrezidAdapter, defaultDazUrezidVersion } from "./createDazUrezidAdapter.ts"
 import { createGeneration, type GenerationOptions } from "./createGeneration.ts"
+import { createStandardWorkflow } from "./createStandardWorkflow.ts"
 import { ProjectExports } from "./exports/ProjectExports.ts"
 import { VanteloExportDelivery } from "./exports/VanteloExportDelivery.ts"
 import type { WorkspaceStateStore } from "./projects/RecentWorkspaces.ts"
@@ -45,11 +46,18 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
   const database = openProductDatabase(databasePath(userData))
   const repository = new SqliteProjectRepository(database)
   const projectsRoot = join(userData, "projects")
+  const report = (type: string) => (error: unknown) => onWorkflowEvent({ type, error })
   const generation = createGeneration(database, {
     ...options,
     resumeCalibration: (...step) => calibration.resumeCalibrationWorkflow(...step),
   })
-  const { quick, worker, recovery, hasFinishedSlides, stopWork, hasActiveAgentPrompts } = generation
+  const { quick, worker, recovery, hasFinishedSlides, hasActiveAgentPrompts } = generation
+  const standard = createStandardWorkflow(database, {
+    userData,
+    runtime: presentationRuntime,
+    sessions: generation.sessions,
+    work: generation.work,
+  })
 
   const projects = new VanteloDesktopProjectService({
     repository,
@@ -59,7 +67,10 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     dazUrezidVersion: presentationRuntime?.dazUrezidVersion ?? defaultDazUrezidVersion(),
     onWorkspaceStateError: options.onStateError,
     hasFinishedSlides,
-    stopWork,
+    async stopWork(project) {
+      await generation.stopWork(project)
+      await standard.release(project).catch(report("project.stop-failed"))
+    },
   })
   const history = new ExportHistoryService(new SqliteExportHistoryPersistence(database))
   const calibration = createCalibration(database, {
@@ -82,8 +93,6 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
 
   let isClosed = false
 
-  const report = (type: string) => (error: unknown) => onWorkflowEvent({ type, error })
-
   /** Brings in order what a process has left half done that died: an earlier application, or the engine. */
   const recover = async () => {
     settleRecentWrites(database)
@@ -100,7 +109,11 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
 
   return {
     projects,
-    workspaces: new VanteloDesktopWorkspaceService(repository, { quick, calibration }),
+    workspaces: new VanteloDesktopWorkspaceService(repository, {
+      standard: standard.services,
+      quick,
+      calibration,
+    }),
     exports,
     hasActiveAgentPrompts,
     recover,
@@ -112,6 +125,8 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
         get: (id) => projects.get(id),
         onError: report("project.tidying-failed"),
       })
+      const takeOver = (project: ProjectSnapshot) => standard.takeOver(project).catch(report("project.recovery-failed"))
+      await Promise.all((await repository.list()).map(takeOver))
       await recover()
     },
     /** Takes up the runs that an earlier start has left. */
@@ -121,6 +136,7 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
       isClosed = true
       try {
         await worker.close()
+        await standard.close()
       } finally {
         database.close()
       }

@@ -154,3 +154,28 @@ export const drawPage = (page: Page): string => {
   const content = (titled.has(page.pageType) ? titlePage : contentPage)(page, width)
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${page.viewBox}" data-pptx-page-role="${page.pageType}">${content}</svg>`
 }
+
+interface Look {
+  readonly colors: Readonly<Record<string, string>>
+  readonly fonts: { readonly heading: string; readonly body: string }
+}
+
+/** In the look that the prompt names, if it names one. */
+export const withLook = (svg: string, prompt: string): string => {
+  const [, record] = /用户已确认的方案[^{]*(\{.*\})。/.exec(prompt) ?? []
+  if (record === undefined) return svg
+  const { colors, fonts } = JSON.parse(record) as Look
+  const colours = new Map([
+    [ink, colors["primary"]],
+    [soft, colors["body_text"]],
+    [accent, colors["accent"]],
+    [calm, colors["secondary_accent"]],
+    [paper, colors["secondary_bg"]],
+    ["#FFFFFF", colors["background"]],
+  ])
+  return svg
+    .replace(/#[\dA-F]{6}/g, (colour) => colours.get(colour) ?? colour)
+    .replace(/font-family="[^"]*"([^>]*)/g, (_, rest: string) => {
+      return `font-family="${rest.includes('weight="700"') ? fonts.heading : fonts.body}"${rest}`
+    })
+}

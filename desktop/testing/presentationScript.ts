@@ -2,7 +2,8 @@
 import { call, type Script } from "../../engine/testing/answers.ts"
 import { type Conversation, parsed } from "../../engine/testing/conversation.ts"
 import { briefPages } from "./briefPages.ts"
-import { drawPage, type Page } from "./presentationPages.ts"
+import { outlineFor, strategyFor } from "./presentationPlan.ts"
+import { drawPage, type Page, withLook } from "./presentationPages.ts"
 import { slideEdit } from "./slideEdit.ts"
 
 /** What the prompt for a whole deck carries of the user: the project's name, then the brief, which may have many lines. */
@@ -37,35 +38,19 @@ const nextPage = ({ prompt, results }: Conversation) => {
   const page = requested ? [requested][saved] : quickPage(prompt, saved)
   if (!page) return undefined
   const viewBox = /viewBox="([\d. ]+)"/.exec(prompt)?.[1] ?? "0 0 1280 720"
-  return { ...page, svg: drawPage({ ...page, viewBox }) }
+  return { ...page, svg: withLook(drawPage({ ...page, viewBox }), prompt) }
 }
 
 const once =
-  (tool: string, input: object = {}) =>
-  ({ results }: Conversation) =>
-    results.some(({ name }) => name === tool) ? undefined : input
-
-const strategy = {
-  audience: "市政管理者",
-  communicationIntent: "说明现状并争取支持",
-  audienceOutcome: "同意启动试点",
-  coreMessage: "先试点，再推广",
-  deliveryContext: "十分钟的会议汇报",
-  artifactAfterlife: "会后作为参考资料传阅",
-  recommendedPageCount: 8,
-}
-
-const outlineTypes = ["cover", "toc", "section", "content", "data", "process", "summary", "ending"] as const
-
-const outline = {
-  pages: outlineTypes.map((pageType, index) => ({ pageType, title: `第 ${index + 1} 页`, purpose: "说明要点" })),
-}
+  (tool: string, input: (prompt: string) => object = () => ({})) =>
+  ({ prompt, results }: Conversation) =>
+    results.some(({ name }) => name === tool) ? undefined : input(prompt)
 
 /** In the order in which they are called. Each gives the input of its next call, if there is one. */
 const tools: Readonly<Record<string, (conversation: Conversation) => object | undefined>> = {
   vantelo_runtime_capabilities: once("vantelo_runtime_capabilities"),
-  vantelo_publish_strategy: once("vantelo_publish_strategy", strategy),
-  vantelo_publish_outline: once("vantelo_publish_outline", outline),
+  vantelo_publish_strategy: once("vantelo_publish_strategy", strategyFor),
+  vantelo_publish_outline: once("vantelo_publish_outline", outlineFor),
   vantelo_save_page: nextPage,
   vantelo_apply_ai_slide_edit: slideEdit,
   vantelo_run_quality_check: once("vantelo_run_quality_check"),

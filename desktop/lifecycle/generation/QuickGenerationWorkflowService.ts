@@ -61,6 +61,8 @@ export interface QuickGenerationOptions {
   readonly now?: () => string
   readonly schedule: (operation: () => void, intervalMs: number) => { readonly cancel: () => void }
   readonly onCancelRequested?: () => Promise<void>
+  /** Has the workflow worker take up the pages after the first at once. */
+  readonly onStarted?: () => Promise<void>
 }
 
 interface Wish {
@@ -230,6 +232,7 @@ export class QuickGenerationWorkflowService {
     await work.during(projectId, "starting", begin).catch((failure: unknown) => {
       if (!(failure instanceof WorkStopped)) throw failure
     })
+    void this.#options.onStarted?.()
     return this.load(projectId)
   }
 

@@ -57,7 +57,7 @@ export const drawOutlinePage = async (
   })
 }
 
-/** The template that the page follows, if there is one, and the pictures that it may show. */
+/** The template that the page follows, if there is one, the pictures that it may show, and what the whole deck is to be. */
 const contextsOf = async (
   reader: StandardGenerationReader,
   project: ProjectSnapshot,
@@ -70,7 +70,7 @@ const contextsOf = async (
   }
   // The pictures help, and no page waits for them.
   const materialImageContext = await reader.loadMaterialImageContext?.(project).catch(() => undefined)
-  return { templateContext, materialImageContext }
+  return { templateContext, materialImageContext, deckBrief: await reader.loadDeckBrief?.(project) }
 }
 
 const templateContextOf = (reader: StandardGenerationReader, project: ProjectSnapshot, pageType: string) =>

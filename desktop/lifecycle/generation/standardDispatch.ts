@@ -9,6 +9,8 @@ export interface StandardGenerationReader {
   readonly loadGenerationPlan: (projectId: string) => Promise<Parameters<typeof validateStandardGenerationPlan>[1]>
   readonly loadTemplateContext?: (project: ProjectSnapshot, pageType: string) => Promise<string | undefined>
   readonly loadMaterialImageContext?: (project: ProjectSnapshot) => Promise<string | undefined>
+  /** What all pages of the deck have in common. */
+  readonly loadDeckBrief?: (project: ProjectSnapshot) => Promise<string | undefined>
 }
 
 export interface StandardDispatch {
@@ -16,6 +18,7 @@ export interface StandardDispatch {
   readonly stepKey: string
   readonly templateContext: string | undefined
   readonly materialImageContext: string | undefined
+  readonly deckBrief?: string | undefined
 }
 
 export interface StandardGenerationTask {
@@ -75,11 +78,11 @@ export const dispatchStandardGenerationStep = async (input: {
   readonly projectPath: string
   readonly dispatch: StandardDispatch
 }): Promise<void> => {
-  const { route, stepKey, templateContext, materialImageContext } = input.dispatch
+  const { route, stepKey, ...contexts } = input.dispatch
   const step = route.find((each) => each.stepKey === stepKey)
   if (!step) throw new Error(`Standard generation step not found: ${stepKey}`)
   const turn = turnOf[step.stepType]
   if (!turn) throw new Error(`Standard generation step is not Agent-dispatchable: ${stepKey}`)
-  const text = promptFor(step, templateContext, materialImageContext)
+  const text = promptFor(step, contexts)
   await input.sessions.prompt(input.sessionId, input.projectPath, text, turn)
 }

@@ -4,11 +4,17 @@ import type { RouteStep } from "./standardRoute.ts"
 export const QUALITY_PROMPT = "对当前完整页面 roster 执行质量检查；只能调用 vantelo_run_quality_check。"
 const EXPORT_PROMPT = "导出当前已通过质量检查的演示文稿；只能调用 vantelo_export_pptx。"
 
+/** What a page has to follow besides its own words. */
+export interface PageContexts {
+  readonly templateContext?: string | undefined
+  readonly materialImageContext?: string | undefined
+  readonly deckBrief?: string | undefined
+}
+
 /** What the agent is asked for in one step of the standard route. */
 export const promptFor = (
   { stepKey, page, context, totalPages }: RouteStep,
-  templateContext?: string,
-  materialImageContext?: string,
+  { templateContext, materialImageContext, deckBrief }: PageContexts = {},
 ): string => {
   if (!page) return stepKey === "quality-check" ? QUALITY_PROMPT : EXPORT_PROMPT
   const { projectId, projectRevision, canvasFormat, language } = context
@@ -17,6 +23,7 @@ export const promptFor = (
   const images = materialImageContext?.trim()
   return [
     `仅生成并保存指定页面。参数：${JSON.stringify({ ...payload, canvasFormat, language })}。`,
+    deckBrief ? `${deckBrief}\n` : "",
     templateContext === undefined ? "" : templateContract(templateContext),
     images ? `${images}\n` : "",
     generatedPageSvgRequirements(canvasFormat),

@@ -2,10 +2,10 @@ import { AsyncLocalStorage } from "node:async_hooks"
 import { soon } from "../agent/soon.ts"
 
 /** What can be under way for a project, also while nothing of it is stored yet. */
-export type Task = "starting" | "drawing" | "editing" | "checking" | "exporting"
+export type Task = "planning" | "starting" | "drawing" | "editing" | "checking" | "exporting"
 
 /** These go on in the engine's process, and die with it. */
-const byAgent: readonly Task[] = ["starting", "drawing", "editing"]
+const byAgent: readonly Task[] = ["planning", "starting", "drawing", "editing"]
 
 interface Piece {
   readonly projectId: string

@@ -94,7 +94,7 @@ describe("a project's sources", () => {
     ],
     ["Replaced Source records are invalid", {}, (project) => ({ replacedSources: [sourceOf(project)] })],
     [removalRefused, { workflowType: "quick-generate" }, (project) => removalOf(project, sourceOf(project))],
-    [removalRefused, { status: "ANALYZING" }, (project) => removalOf(project, sourceOf(project))],
+    [removalRefused, { status: "WAITING_STRATEGY_CONFIRMATION" }, (project) => removalOf(project, sourceOf(project))],
     [removalRefused, {}, (project) => ({ ...removalOf(project, sourceOf(project)), events: [] })],
     [
       "First source import must advance the Project to IMPORTING",

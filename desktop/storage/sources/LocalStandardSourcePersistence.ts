@@ -67,7 +67,7 @@ export class LocalStandardSourcePersistence {
     const replacedSources = (input.replacedSources ?? []).map((source) => projectSourceRecordSchema.parse(source))
     requireRelations(importRelations, { ...change, sources, replacedSources })
     const folder = await canonicalProjectFolder(change.project.projectPath)
-    const condition = sources.length === 0 ? "status = 'IMPORTED'" : "is_primary = 1"
+    const condition = sources.length === 0 ? "status IN ('IMPORTED', 'FAILED')" : "is_primary = 1"
     dualWrite(this.#database, dualWriteRules.source, {
       folder,
       ...change,
@@ -118,7 +118,7 @@ const importRelations: Relations<SourceImport & { readonly replacedSources: read
     ({ previousProject, sources, replacedSources, events }) =>
       sources.length > 0 ||
       (previousProject.workflowType === "generate-pptx" &&
-        previousProject.status === "IMPORTING" &&
+        (previousProject.status === "IMPORTING" || previousProject.status === "ANALYZING") &&
         replacedSources.every(isNamedBy(events, "source.removed"))),
   ],
   [
@@ -130,8 +130,8 @@ const importRelations: Relations<SourceImport & { readonly replacedSources: read
   [
     "Additional source import changed the Project status revision",
     ({ previousProject, project }) =>
-      previousProject.status !== "IMPORTING" ||
-      (project.status === "IMPORTING" && project.statusRevision === previousProject.statusRevision),
+      (previousProject.status !== "IMPORTING" && previousProject.status !== "ANALYZING") ||
+      (project.status === previousProject.status && project.statusRevision === previousProject.statusRevision),
   ],
   ["Source events belong to another Project or Session", (change) => hasOwnEvents(change, change.sources.length)],
   [

@@ -16,27 +16,29 @@ export function RouteChoice(props: RouteChoiceProps) {
   const groups = () => CREATION_GROUPS.filter((group) => routesOf(group).length > 0)
   return (
     <>
-      <fieldset class="create__groups" disabled={props.form.submitting()}>
-        <legend>{props.t("shell.create.workflow")}</legend>
-        <For each={groups()}>
-          {(id) => (
-            <label class="choice choice--icon">
-              <input
-                type="radio"
-                name="group"
-                checked={props.form.group() === id}
-                onChange={() => props.form.chooseGroup(id)}
-              />
-              <Icon name={SOURCE_ICONS[id]} />
-              <span class="choice__title">{props.t(`shell.create.group.${id}.title`)}</span>
-              <span>{props.t(`shell.create.group.${id}.description`)}</span>
-              <Show when={props.form.group() === id}>
-                <Icon name="check-small" size="small" />
-              </Show>
-            </label>
-          )}
-        </For>
-      </fieldset>
+      <Show when={groups().length > 1}>
+        <fieldset class="create__groups" disabled={props.form.submitting()}>
+          <legend>{props.t("shell.create.workflow")}</legend>
+          <For each={groups()}>
+            {(id) => (
+              <label class="choice choice--icon">
+                <input
+                  type="radio"
+                  name="group"
+                  checked={props.form.group() === id}
+                  onChange={() => props.form.chooseGroup(id)}
+                />
+                <Icon name={SOURCE_ICONS[id]} />
+                <span class="choice__title">{props.t(`shell.create.group.${id}.title`)}</span>
+                <span>{props.t(`shell.create.group.${id}.description`)}</span>
+                <Show when={props.form.group() === id}>
+                  <Icon name="check-small" size="small" />
+                </Show>
+              </label>
+            )}
+          </For>
+        </fieldset>
+      </Show>
       <section class="create__panel">
         <h2>
           {props.t(`shell.create.group.${props.form.group()}.title`)}

@@ -1,0 +1,97 @@
+import { randomBytes, randomUUID } from "node:crypto"
+import { existsSync } from "node:fs"
+import { join } from "node:path"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { AgentSessionPort } from "../lifecycle/agent/createAgentSessionPort.ts"
+import { ProjectOperationGate } from "../lifecycle/project/ProjectOperationGate.ts"
+import type { ProjectWork } from "../lifecycle/workflow/ProjectWork.ts"
+import { releaseConfirmationServer } from "../runtime/confirmation/releaseConfirmationServer.ts"
+import { FixedDocumentSourceParser } from "../runtime/documents/FixedDocumentSourceParser.ts"
+import type { PresentationRuntime } from "../runtime/installation/PresentationRuntime.ts"
+import { LocalStandardConfirmationArtifacts } from "../storage/confirmations/LocalStandardConfirmationArtifacts.ts"
+import { LocalStandardConfirmationPersistence } from "../storage/confirmations/LocalStandardConfirmationPersistence.ts"
+import { LocalProjectFileStore } from "../storage/LocalProjectFileStore.ts"
+import { LocalProjectRecoveryPersistence } from "../storage/LocalProjectRecoveryPersistence.ts"
+import { LocalStandardOutlinePersistence } from "../storage/outlines/LocalStandardOutlinePersistence.ts"
+import type { ProductDatabase } from "../storage/ProductDatabase.ts"
+import { LocalStandardSourcePersistence } from "../storage/sources/LocalStandardSourcePersistence.ts"
+import { SqliteProjectRepository } from "../storage/SqliteProjectRepository.ts"
+import { OutlineTurns } from "../workflows/standard/OutlineTurns.ts"
+import { recommendations } from "../workflows/standard/recommendations.ts"
+import { releaseInterruptedSources } from "../workflows/standard/releaseInterruptedSources.ts"
+import { SourceAnalysisService } from "../workflows/standard/SourceAnalysisService.ts"
+import { StandardConfirmationService } from "../workflows/standard/StandardConfirmationService.ts"
+import { StandardOutlineService } from "../workflows/standard/StandardOutlineService.ts"
+import { StandardSourceService } from "../workflows/standard/StandardSourceService.ts"
+import { StandardWorkspaceService } from "../workflows/standard/StandardWorkspaceService.ts"
+import { createDazUrezidAdapter, resolveDazUrezidSkillRoot } from "./createDazUrezidAdapter.ts"
+
+export interface StandardWorkflowSurroundings {
+  readonly userData: string
+  readonly runtime: PresentationRuntime | undefined
+  readonly sessions: AgentSessionPort
+  readonly work: ProjectWork
+}
+
+/** Joins what leads from documents to a confirmed outline. What comes after it is the generation's. */
+export const createStandardWorkflow = (
+  database: ProductDatabase,
+  { userData, runtime, sessions, work }: StandardWorkflowSurroundings,
+) => {
+  const id = randomUUID
+  const sources = new LocalStandardSourcePersistence(database)
+  const outline = new LocalStandardOutlinePersistence(database)
+  const gate = new ProjectOperationGate()
+  const parser = createParser(runtime)
+  const adapter = createDazUrezidAdapter(runtime)
+  const confirmation =
+    adapter &&
+    new StandardConfirmationService({
+      runtime: adapter,
+      persistence: new LocalStandardConfirmationPersistence(database),
+      outline,
+      outlineTurns: new OutlineTurns({
+        sessions,
+        recovery: new LocalProjectRecoveryPersistence(database),
+        outline,
+        sources,
+      }),
+      artifacts: new LocalStandardConfirmationArtifacts({ recommendations }),
+      work,
+      gate,
+      challenge: () => randomBytes(32).toString("base64url"),
+      id,
+    })
+  const files = new LocalProjectFileStore(join(userData, "projects"))
+  return {
+    services: {
+      workspace: new StandardWorkspaceService({
+        projects: new SqliteProjectRepository(database),
+        sources,
+        outline,
+        work,
+        confirmation,
+        canReadDocuments: parser !== undefined,
+      }),
+      sources: new StandardSourceService({ persistence: sources, files, id, gate }),
+      analysis: parser && new SourceAnalysisService({ persistence: sources, parser, sessions, work, gate, id }),
+      outline: new StandardOutlineService({ persistence: outline, id }),
+      confirmation,
+    },
+    /** Brings in order what an application has left that didn't end by itself. Nobody may work on the project yet. */
+    async takeOver(project: ProjectSnapshot): Promise<void> {
+      if (project.workflowType !== "generate-pptx") return
+      await releaseConfirmationServer(project.projectPath)
+      await releaseInterruptedSources(sources, project)
+    },
+    /** For a project that is about to be deleted. */
+    release: async ({ id: projectId }: ProjectSnapshot) => confirmation?.release(projectId),
+    close: async () => confirmation?.close(),
+  }
+}
+
+const createParser = (runtime: PresentationRuntime | undefined) => {
+  const skillRoot = runtime && resolveDazUrezidSkillRoot(runtime)
+  if (!runtime || !skillRoot || !existsSync(runtime.pythonExecutable)) return undefined
+  return new FixedDocumentSourceParser({ pythonExecutable: runtime.pythonExecutable, skillRoot })
+}
