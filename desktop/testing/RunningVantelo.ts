@@ -150,7 +150,11 @@ export class RunningVantelo implements AsyncDisposable {
   async killed(options: RunOptions = {}): Promise<RunningVantelo> {
     // It may have started itself again.
     for (const id of this.processes("scripts/start.ts")) endProcess(id)
-    await this.nothingLeft()
+    // Only the servers that ask its user live on, until the next start ends them.
+    await until(
+      () => this.processes().length === this.processes("confirm_ui").length,
+      () => `Left behind: ${this.processes()}`,
+    )
     return new RunningVantelo({ home: this.home, model: this.model, ...options })
   }
 

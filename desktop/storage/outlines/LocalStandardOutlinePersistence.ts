@@ -64,21 +64,26 @@ export class LocalStandardOutlinePersistence {
       .map(outlineTable.fromRow)
   }
 
-  async loadGenerationPlan(projectId: string): Promise<GenerationPlan> {
-    const project = loadProject(this.#database, projectId)
-    if (!project) throw new Error("Project not found")
-    const outline = this.#database
+  /** Whatever has happened since it was written. */
+  async loadLatest(projectId: string): Promise<OutlinePage[]> {
+    return this.#database
       .prepare(
         `SELECT * FROM outline_pages
          WHERE project_id = ?1 AND revision = (SELECT max(revision) FROM outline_pages WHERE project_id = ?1)
          ORDER BY page_index`,
       )
       .all(projectId)
+      .map(outlineTable.fromRow)
+  }
+
+  async loadGenerationPlan(projectId: string): Promise<GenerationPlan> {
+    const project = loadProject(this.#database, projectId)
+    if (!project) throw new Error("Project not found")
     const slides = this.#database
       .prepare("SELECT page_key, page_index, svg_source_path FROM slides WHERE project_id = ? ORDER BY page_index")
       .all(projectId)
     return {
-      outline: outline.map(outlineTable.fromRow),
+      outline: await this.loadLatest(projectId),
       generatedPageNumbers: slides.map((slide) => Number(slide["page_index"])),
       generatedArtifacts: await Promise.all(slides.map((slide) => digestSlide(project, slide))),
     }

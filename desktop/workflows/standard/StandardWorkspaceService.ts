@@ -26,7 +26,7 @@ export interface StandardTemplates {
 export interface StandardWorkspaceOptions {
   readonly projects: Pick<SqliteProjectRepository, "findById">
   readonly sources: Pick<LocalStandardSourcePersistence, "list">
-  readonly outline: Pick<LocalStandardOutlinePersistence, "load">
+  readonly outline: Pick<LocalStandardOutlinePersistence, "load" | "loadLatest">
   readonly work: Pick<ProjectWork, "isUnderWay">
   /** Missing without the presentation runtime. */
   readonly confirmation?: Pick<StandardConfirmationService, "open"> | undefined
@@ -66,14 +66,17 @@ export class StandardWorkspaceService {
       documents.list(project.id),
       outlines.load(project.id, project.statusRevision),
     ])
+    const confirmation = await this.#confirmation(project, outline)
+    // Once it is settled, the project's revision moves on without it.
+    const settled = confirmation.stage === "completed" ? await outlines.loadLatest(project.id) : outline
     return standardWorkflowWorkspaceSchema.parse({
       projectId: project.id,
       projectName: project.name,
       projectRevision: project.statusRevision,
       template: project.template,
       sources: sources.filter(({ enabled }) => enabled).map(itemOf),
-      outline: outline.map(pageOf),
-      confirmation: await this.#confirmation(project, outline),
+      outline: settled.map(pageOf),
+      confirmation,
       capabilities: this.#capabilities(project, sources),
     })
   }

@@ -47,7 +47,11 @@ export function WorkflowProgressPanel(props: WorkflowProgressPanelProps) {
         <p class="run__current" role="status">
           {props.workflow.status === "COMPLETED"
             ? props.t("standard.generation.completed.description")
-            : props.t(props.currentKey ?? workflowStepKey(props.workflow.currentStep?.type, props.workflow.routeId))}
+            : props.t(
+                view().queuedKey ??
+                  props.currentKey ??
+                  workflowStepKey(props.workflow.currentStep?.type, props.workflow.routeId),
+              )}
         </p>
         <Counts workflow={props.workflow} kind={view().progressKind} t={props.t} />
       </header>

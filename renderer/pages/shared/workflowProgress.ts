@@ -6,6 +6,9 @@ import type { SettingsSection } from "./SettingsRecoveryState.tsx"
 /** From here on people are told that it takes long, and what they can do. */
 export const SLOW_RESPONSE_MS = 90_000
 
+/** Between two slides a run rests for a moment. Only after that it waits for another deck. */
+const BREATH_MS = 5_000
+
 const titles: Readonly<Record<WorkflowRunStatus, TranslationKey>> = {
   READY: "standard.workflow.ready",
   RUNNING: "standard.workflow.running",
@@ -64,8 +67,10 @@ export const workflowProgressModel = (
   const showLastProgress = !transitionPending || isActive
   const lastProgressAt = latestTimestamp(workflow.lastProgressAt, lastModelActivityAt)
   const isBlocked = code === "QUALITY_BLOCKED"
+  const isQueued = status === "READY" && now - Date.parse(lastProgressAt) >= BREATH_MS
   return {
-    titleKey: words?.title ?? titles[status],
+    titleKey: words?.title ?? titles[status === "READY" && !isQueued ? "RUNNING" : status],
+    queuedKey: isQueued ? "standard.workflow.queued" : undefined,
     descriptionKey: words?.description,
     failureKey: words || code === "WORKFLOW_RESUME_UNSUPPORTED" ? undefined : failure?.messageKey,
     retryKey: isBlocked ? "standard.generation.qualityBlocked.retry" : "standard.workflow.retry",
