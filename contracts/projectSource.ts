@@ -70,6 +70,9 @@ export const projectSourceRecordSchema = z.strictObject({
   updatedAt: timestampSchema,
 })
 
+/** Of one project. */
+export const MOST_STANDARD_SOURCES = 500
+
 /** A source as pages list it, without its paths. */
 export type StandardSourceItem = z.infer<typeof standardSourceItemSchema>
 export const standardSourceItemSchema = projectSourceRecordSchema.pick({

@@ -11,7 +11,7 @@ import {
 import { naturalNumber, nonEmptyString, text, trimmedText, uuidSchema } from "./conventions.ts"
 import { apiVersionSchema, responseOf } from "./envelope.ts"
 import { standardOutlineItemsSchema } from "./outline.ts"
-import { standardSourceItemSchema } from "./projectSource.ts"
+import { MOST_STANDARD_SOURCES, standardSourceItemSchema } from "./projectSource.ts"
 import { projectTemplateBindingSchema, templateAssetKindSchema } from "./projectTemplate.ts"
 import { vanteloWorkspaceErrorResponseSchema, vanteloWorkspaceProjectRequestSchema } from "./workspace.ts"
 
@@ -93,7 +93,7 @@ export const standardWorkflowWorkspaceSchema = z.strictObject({
   projectName: trimmedText(1, 200),
   projectRevision: naturalNumber,
   template: projectTemplateBindingSchema.optional(),
-  sources: z.array(standardSourceItemSchema).max(500),
+  sources: z.array(standardSourceItemSchema).max(MOST_STANDARD_SOURCES),
   /** Empty until an outline is published. */
   outline: z.union([z.tuple([]), standardOutlineItemsSchema]),
   confirmation: standardWorkflowConfirmationSchema,

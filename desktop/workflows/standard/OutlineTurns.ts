@@ -17,8 +17,6 @@ export interface OutlineTurnOptions {
   readonly sources: Pick<LocalStandardSourcePersistence, "list">
 }
 
-const MOST_CHARACTERS = 60_000
-
 const failed = (message: string, cause?: unknown) =>
   new StandardConfirmationError("OUTLINE_GENERATION_FAILED", message, { cause })
 
@@ -48,7 +46,7 @@ export class OutlineTurns {
   async #prompt(confirmed: ProjectSnapshot, strategy: Stage1ConfirmPayload): Promise<void> {
     const { sessions, sources } = this.#options
     const { sessionId, projectPath, id, language } = await withSession(this.#options, confirmed)
-    const summaries = documentSummaries(await sources.list(id), MOST_CHARACTERS)
+    const summaries = documentSummaries(await sources.list(id))
     const text = outlinePrompt({ strategy, language, summaries })
     await sessions.prompt(sessionId, projectPath, text, agentTurns.outline)
   }

@@ -39,9 +39,6 @@ interface Progress {
   readonly events: readonly ProjectEvent[]
 }
 
-/** So many characters of all documents together leave a small model room to think. */
-const MOST_CHARACTERS = 60_000
-
 /** Reads a project's documents one after the other, and then has the agent say what the deck is for. */
 export class SourceAnalysisService {
   readonly #options: SourceAnalysisOptions
@@ -148,7 +145,7 @@ export class SourceAnalysisService {
     const sourceIds = documents.map(({ id }) => id)
     const asked = { sourceIds, sourceCount: sourceIds.length }
     const { project } = await this.#save(progress, first, first, "source.analysis.requested", asked)
-    const text = strategyPrompt(project.language, documentSummaries(sources, MOST_CHARACTERS))
+    const text = strategyPrompt(project.language, documentSummaries(sources))
     const { persistence, sessions } = this.#options
     const failure = await sessions.prompt(project.sessionId ?? "", project.projectPath, text, agentTurns.strategy).then(
       () => new Error("The agent finished without publishing the strategy"),

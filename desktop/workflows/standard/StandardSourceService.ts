@@ -1,5 +1,5 @@
 import type { ProjectEvent, ProjectSnapshot } from "@vantelo/contracts/project"
-import { type ProjectSourceRecord, sourceKindFor } from "@vantelo/contracts/projectSource"
+import { MOST_STANDARD_SOURCES, type ProjectSourceRecord, sourceKindFor } from "@vantelo/contracts/projectSource"
 import { moveProject } from "../../lifecycle/project/moveProject.ts"
 import { workEvent } from "../../lifecycle/project/projectEvents.ts"
 import type { ProjectOperationGate } from "../../lifecycle/project/ProjectOperationGate.ts"
@@ -42,6 +42,8 @@ export class StandardSourceService {
       const loaded = await this.#load(seen)
       if (!acceptsDocuments(loaded.project.status, loaded.sources)) throw new Error(wrongState)
       requireReadable(sourcePaths)
+      const count = loaded.sources.filter(({ enabled }) => enabled).length + sourcePaths.length
+      if (count > MOST_STANDARD_SOURCES) throw new Error(`A project takes at most ${MOST_STANDARD_SOURCES} sources`)
       const copies: ImportedSource[] = []
       try {
         for (const path of sourcePaths) copies.push(await this.#options.files.importSource(seen.projectId, path))
