@@ -1,6 +1,7 @@
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
 import type { BoundProject } from "../agent/ensureSession.ts"
+import { WorkStopped } from "../workflow/ProjectWork.ts"
 import { VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
 import { dispatchStandardGenerationStep, type StandardGenerationReader } from "./standardDispatch.ts"
 import {
@@ -77,5 +78,6 @@ const templateContextOf = (reader: StandardGenerationReader, project: ProjectSna
   reader.loadTemplateContext?.(project, pageType).catch(failing("TEMPLATE_SOURCE_INVALID"))
 
 const failing = (code: string) => (cause: unknown) => {
+  if (cause instanceof WorkStopped) throw cause
   throw new VanteloWorkflowExecutionError(code, cause)
 }

@@ -93,3 +93,16 @@ it("leads on from documents that are read, and tells who works on them", async (
   await see(t("standard.activity.outline.title"))
   expect(screen.queryByText(t("standard.outlineMissing.title"))).toBeNull()
 })
+
+it("says that a deck waits for its turn, unless it only rests between two slides", async () => {
+  const run = states.generating.run
+  const waiting = (lastProgressAt: string) => {
+    const workflow = { ...run.workspace.workflow!, status: "READY" as const, lastProgressAt }
+    const workspace = { ...run.workspace, workflow }
+    open("generating", { run: { workspace } })
+  }
+  waiting(new Date(Date.now() - 20_000).toISOString())
+  await see(t("standard.workflow.queued"))
+  waiting(new Date().toISOString())
+  await see(t("standard.workflow.running"))
+})
