@@ -45,7 +45,7 @@ export const agentTurns = {
   page: { ...until(tool.VANTELO_SAVE_PAGE_TOOL), ...atOnce },
   qualityCheck: { ...until(tool.VANTELO_RUN_QUALITY_CHECK_TOOL), ...atOnce },
   export: { ...until(tool.VANTELO_EXPORT_PPTX_TOOL), ...atOnce },
-  strategy: until(tool.VANTELO_PUBLISH_STRATEGY_TOOL),
+  strategy: { ...until(tool.VANTELO_PUBLISH_STRATEGY_TOOL), ...fewFailures },
   outline: { ...until(tool.VANTELO_PUBLISH_OUTLINE_TOOL), ...fewFailures },
   template: { ...until(tool.VANTELO_PUBLISH_USER_TEMPLATE_TOOL), ...atOnce, ...fewFailures },
   templateWithPages: {

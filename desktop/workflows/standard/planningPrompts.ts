@@ -4,11 +4,17 @@ import type { Stage1ConfirmPayload } from "@vantelo/contracts/confirmUiStrategy"
 
 const names = new Intl.DisplayNames(["zh-Hans"], { type: "language" })
 
-/** The prompts are Chinese, and say themselves that the answers need not be. */
-const languageRule = (language: string) => {
-  const name = names.of(language.replace("_", "-")) ?? language
-  return `所有内容必须使用项目语言撰写：${name}（${language}）。`
+const nameOf = (language: string) => {
+  try {
+    return names.of(language)
+  } catch {
+    // It is none that the system knows, and perhaps one that the model does.
+    return language
+  }
 }
+
+/** The prompts are Chinese, and say themselves that the answers need not be. */
+const languageRule = (language: string) => `所有内容必须使用项目语言撰写：${nameOf(language)}（${language}）。`
 
 export const strategyPrompt = (language: string, summaries: string): string =>
   [

@@ -30,6 +30,9 @@ describe("a standard project", { timeout: 60_000 }, () => {
     expect(await standard.analyze()).toMatchObject({ parsedCount: 1, failedCount: 0 })
     expect(standard.agent.prompts[0]).toContain(fact)
 
+    await standard.question("stage1")
+    await expect(standard.agent.call("vantelo_publish_strategy")).rejects.toThrow("The user is reading the strategy")
+
     const message = `Open ${randomUUID()} now`
     await standard.confirm("stage1", { core_message: message })
     for (const words of [message, fact, "英语（en）"]) expect(standard.agent.prompts[1]).toContain(words)
