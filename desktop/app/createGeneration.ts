@@ -24,6 +24,11 @@ import type { ProductDatabase } from "../storage/ProductDatabase.ts"
 import { SqliteQualityCenterPersistence } from "../storage/quality/SqliteQualityCenterPersistence.ts"
 import { LocalStandardSourcePersistence } from "../storage/sources/LocalStandardSourcePersistence.ts"
 import { createDeckBriefs } from "../workflows/standard/createDeckBriefs.ts"
+import {
+  loadInstalledTemplateDeckContext,
+  loadInstalledTemplateGenerationContext,
+} from "../templates/generation/loadInstalledTemplateGenerationPlan.ts"
+import { loadMaterialImageGenerationContext } from "../templates/generation/materialImages.ts"
 
 export interface GenerationOptions {
   /** Tells where the engine is, as soon as it runs. */
@@ -31,6 +36,8 @@ export interface GenerationOptions {
   /** The one that the engine has at that moment. */
   readonly currentModel: () => ModelReference | undefined
   readonly agentThinking: AgentSessionObserver
+  /** Copies a project's templates to where its pages find them. Missing where there is no skill pack. */
+  readonly installTemplateWorkspace?: ((project: ProjectSnapshot) => Promise<unknown>) | undefined
   /** Takes up the agent's work on an edit again. */
   readonly resumeCalibration: StepResumer
   /** Hears of failures that stopped nothing. */
@@ -55,6 +62,8 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
   const standardGeneration = {
     loadGenerationPlan: (projectId: string) => outlines.loadGenerationPlan(projectId),
     loadDeckBrief: createDeckBriefs({ confirmations, sources: new LocalStandardSourcePersistence(database) }),
+    loadTemplateContext: loadInstalledTemplateGenerationContext,
+    loadMaterialImageContext: ({ projectPath }: ProjectSnapshot) => loadMaterialImageGenerationContext(projectPath),
   }
   const quality = new SqliteQualityCenterPersistence(database)
   // Both claim steps in the name of this run of the application.
@@ -88,6 +97,8 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
     sessions,
     runtime: {
       quickGeneration: (projectPath) => onceAnswered(() => sessions.hasTools(projectPath, QUICK_GENERATION_TOOLS)),
+      installTemplateWorkspace: options.installTemplateWorkspace,
+      loadDeckTemplate: loadInstalledTemplateDeckContext,
     },
     standardGeneration,
     generatedPages: (projectId) => drawnPages({ pages, workflows }, projectId),

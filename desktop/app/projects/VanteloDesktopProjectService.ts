@@ -87,7 +87,7 @@ export class VanteloDesktopProjectService {
       ...chosen,
       id,
       projectPath: join(this.#projectsRoot, id),
-      canvasFormat: "ppt169",
+      canvasFormat: template?.canvasFormat ?? "ppt169",
       dazUrezidVersion,
     }
     const project = newProject(template ? { ...fields, template: template.binding } : fields, this.#now())

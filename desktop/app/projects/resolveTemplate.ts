@@ -12,6 +12,8 @@ export interface TemplateLookup {
 export interface ResolvedTemplate {
   readonly binding: ProjectTemplateBinding
   readonly workspace: TemplateWorkspace
+  /** The one for which its pages are drawn. A brand or a style fits any. */
+  readonly canvasFormat: string | undefined
 }
 
 /** Finds the chosen template as the user saw it. Whatever has changed since is a failure. */
@@ -31,7 +33,7 @@ export const resolveTemplate = async (
   if (binding.source === "user" && workspace.contentDigest !== binding.contentDigest) {
     throw new Error("Selected User Template content is unavailable")
   }
-  return { binding, workspace }
+  return { binding, workspace, canvasFormat: template.canvasFormat }
 }
 
 const bind = (selection: ProjectTemplateSelection, template: TemplateAsset): ProjectTemplateBinding => {

@@ -49,7 +49,9 @@ export interface QuickGenerationOptions {
   readonly runtime: {
     /** Whether the engine has the presentation tools for this folder. */
     readonly quickGeneration: (projectPath: string) => Promise<boolean>
-    readonly installTemplateWorkspace?: (project: ProjectSnapshot) => Promise<unknown>
+    readonly installTemplateWorkspace?: ((project: ProjectSnapshot) => Promise<unknown>) | undefined
+    /** What a prompt says of the templates that are installed. */
+    readonly loadDeckTemplate?: ((project: ProjectSnapshot) => Promise<string | undefined>) | undefined
   }
   readonly standardGeneration?: StandardGenerationReader
   /** The numbers of the pages that a project has. */
@@ -161,7 +163,8 @@ export class QuickGenerationWorkflowService {
       const wish = await this.#wishOf(project.id, request.prompt)
       const existing = wish.isAnother ? [] : await this.#pagesOf(project.id, totalPages)
       const pages = existing.filter(staysIn(totalPages, project))
-      const text = buildQuickGenerationPrompt(project, request.prompt, totalPages, pages)
+      const template = project.template && (await this.#options.runtime.loadDeckTemplate?.(project))
+      const text = buildQuickGenerationPrompt(project, request.prompt, totalPages, pages, template)
       return { text, options: agentTurns.quickGeneration, totalPages, completedPages: pages.length, wish }
     })
   }

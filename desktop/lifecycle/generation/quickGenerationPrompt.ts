@@ -1,14 +1,20 @@
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { generatedPageSvgRequirements } from "./pageRequirements.ts"
+import { templateContract } from "./standardPrompts.ts"
 
-/** Asks for a whole deck in one turn. The agent may be new to the project, so it is told which pages are there. */
+/**
+ * Asks for a whole deck in one turn. The agent may be new to the project, so it is told which pages are there, and first of
+ * all how the project's template looks.
+ */
 export const buildQuickGenerationPrompt = (
   { name, canvasFormat }: Pick<ProjectSnapshot, "name" | "canvasFormat">,
   request: string,
   pageCount: number,
   existingPages: readonly number[] = [],
+  templateContext?: string,
 ): string =>
   [
+    ...(templateContext === undefined ? [] : [templateContract(templateContext)]),
     `执行 Vantelo 快速生成任务。项目主题：${name}`,
     `用户需求：${request}`,
     [

@@ -31,7 +31,8 @@ export const promptFor = (
   ].join("")
 }
 
-const templateContract = (context: string) =>
+/** How pages follow the templates that their project has. */
+export const templateContract = (context: string): string =>
   [
     "已安装的模板是页面视觉的唯一依据。",
     "页面必须沿用模板的颜色、字体、构图、装饰、图片位置以及同一角色的候选页面，不得选用通用视觉风格。",
