@@ -89,6 +89,14 @@ class TemplateImport(unittest.TestCase):
         self.assertEqual(manifest["slides"][0]["placeholders"], [title])
         self.assertIsNone(CUT.search(svg))
 
+    def test_draws_tables_with_the_colours_of_their_cells(self):
+        filled = (
+            "<a:tc><a:txBody><a:bodyPr/><a:p/></a:txBody>"
+            '<a:tcPr><a:solidFill><a:srgbClr val="C00000"/></a:solidFill></a:tcPr></a:tc>'
+        )
+        self.import_deck(foreign_deck(table(2, ["Region", filled])))
+        self.assertRegex(self.pictures(), r'<rect [^>]*fill="#C00000"')
+
     def test_endless_outlines_stay_within_what_the_application_reads(self):
         points = "".join(f'<a:lnTo><a:pt x="{n % 977}" y="{n % 773}"/></a:lnTo>' for n in range(18_000))
         start = '<a:custGeom><a:pathLst><a:path><a:moveTo><a:pt x="0" y="0"/></a:moveTo>'

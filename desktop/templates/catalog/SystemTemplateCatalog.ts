@@ -1,5 +1,5 @@
-import { lstat, readFile, realpath } from "node:fs/promises"
-import { dirname, join } from "node:path"
+import { readFile, realpath } from "node:fs/promises"
+import { join } from "node:path"
 import {
   type ProjectTemplateBinding,
   projectTemplateBindingSchema,
@@ -11,7 +11,8 @@ import {
   type TemplateCatalogSnapshot,
   templateCatalogSnapshotSchema,
 } from "@vantelo/contracts/templateAsset"
-import { requireAbsolute, samePath } from "../../files/paths.ts"
+import { requireAbsolute } from "../../files/paths.ts"
+import { requireOwnedFolder } from "../ownedFolder.ts"
 import { frontMatterOf, headingOf } from "./TemplateDesign.ts"
 import { readPreview } from "./readPreview.ts"
 
@@ -67,14 +68,12 @@ export class SystemTemplateCatalog {
     if (template?.kind !== kind || template.id !== id) {
       throw new Error("Project template is unavailable in the pinned runtime")
     }
-    return requireDirectory(await requireDirectory(await this.#root(), LIBRARIES[kind]), id)
+    return requireOwnedFolder(await requireOwnedFolder(await this.#root(), LIBRARIES[kind]), id)
   }
 
   async #root(): Promise<string> {
-    return requireDirectory(
-      await requireDirectory(requireAbsolute("Template catalog root", this.#options.skillRoot)),
-      "templates",
-    )
+    const pack = await realpath(requireAbsolute("Template catalog root", this.#options.skillRoot))
+    return requireOwnedFolder(pack, "templates")
   }
 
   async #read(): Promise<TemplateCatalogSnapshot> {
@@ -96,7 +95,7 @@ export class SystemTemplateCatalog {
 }
 
 const readLibrary = async (root: string, kind: TemplateAssetKind, runtimeVersion: string): Promise<Library> => {
-  const folder = await requireDirectory(root, LIBRARIES[kind])
+  const folder = await requireOwnedFolder(root, LIBRARIES[kind])
   const index = requireRecord(JSON.parse(await readFile(join(folder, INDEX), "utf8")))
   const entries = Object.entries(index)
   const found = await Promise.all(
@@ -119,7 +118,7 @@ interface Entry {
 const readTemplate = async (library: string, { kind, id, about, runtimeVersion }: Entry) => {
   if (!/^[\w-]+$/.test(id)) throw new Error("Template ID must be a safe directory name")
   const { summary, canvas_format, page_count, primary_color, keywords, page_types } = requireRecord(about)
-  const workspace = await requireDirectory(library, id)
+  const workspace = await requireOwnedFolder(library, id)
   const spec = await readFile(join(workspace, "templates", "design_spec.md"), "utf8")
   if (!new RegExp(`^kind:[ \\t]*${kind}[ \\t]*\\r?$`, "m").test(frontMatterOf(spec))) {
     throw new Error("Template kind does not match its library")
@@ -145,14 +144,4 @@ const readTemplate = async (library: string, { kind, id, about, runtimeVersion }
 const requireRecord = (value: unknown): Readonly<Record<string, unknown>> => {
   if (typeof value === "object" && value !== null && !Array.isArray(value)) return value as Record<string, unknown>
   throw new Error("Template metadata must be an object")
-}
-
-/** A folder without links on its last step, right in the one above it. */
-const requireDirectory = async (parent: string, name?: string): Promise<string> => {
-  const path = name === undefined ? parent : join(parent, name)
-  if (!(await lstat(path)).isDirectory()) throw new Error("Template catalog path must be a real directory")
-  const folder = await realpath(path)
-  if (name !== undefined && !samePath(dirname(folder), parent))
-    throw new Error("Template catalog path escapes its root")
-  return folder
 }

@@ -1,6 +1,6 @@
-import { lstat, readFile, realpath } from "node:fs/promises"
-import { basename, dirname, extname, join } from "node:path"
-import { samePath } from "../../files/paths.ts"
+import { readFile, realpath } from "node:fs/promises"
+import { extname } from "node:path"
+import { requireOwnedFile, requireOwnedFolder } from "../ownedFolder.ts"
 
 const reference =
   /\b(href|src)(\s*=\s*)(["'])(\.\.\/(?:images|icons\/imported)\/asset-\d{3}\.(?:png|jpe?g|webp|svg))\3/gi
@@ -18,12 +18,10 @@ export const inlinePreviewAssets = async (workspace: string, svg: string): Promi
 }
 
 const dataUrlOf = async (workspace: string, reference: string): Promise<string> => {
-  const root = await realpath(workspace)
-  const path = join(root, reference.replace(/^\.\.\//, ""))
-  if (!(await lstat(path)).isFile()) throw new Error("Template workspace contains an invalid file")
-  if (!samePath(dirname(await realpath(path)), dirname(path)) || basename(await realpath(path)) !== basename(path)) {
-    throw new Error("Template workspace file escapes its owner")
-  }
+  const [file = "", ...folders] = reference.split("/").slice(1).toReversed()
+  let folder = await realpath(workspace)
+  for (const name of folders.toReversed()) folder = await requireOwnedFolder(folder, name)
+  const path = await requireOwnedFile(folder, file)
   return `data:${mediaTypeOf(path)};base64,${(await readFile(path)).toString("base64")}`
 }
 

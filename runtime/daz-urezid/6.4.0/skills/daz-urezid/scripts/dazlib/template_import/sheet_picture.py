@@ -209,8 +209,8 @@ class SheetPicture:
             right = columns[min(len(columns) - 1, cell.column + cell.columns)]
             bottom = rows[min(len(rows) - 1, cell.row + cell.rows)]
             place = Box(columns[cell.column], rows[cell.row], right - columns[cell.column], bottom - rows[cell.row])
-            own = child(cell.body.element.getparent(), name("a:tcPr"), name("a:solidFill")) if cell.body else None
-            color = self._sheet.color(own) if own is not None else self._accent(0) if cell.row == 0 else None
+            own = child(cell.element, name("a:tcPr"), name("a:solidFill"))
+            color = self._sheet.colors.inside(own) if own is not None else self._accent(0) if cell.row == 0 else None
             yield f'<rect {_places(place)} {painted(color) or NOTHING} stroke="#BFBFBF"/>'
             if cell.body:
                 yield from self._texts(cell.body, Frame(place), "t")

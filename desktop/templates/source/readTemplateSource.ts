@@ -1,0 +1,119 @@
+import type { TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
+import { type EndedProcess, complaintOf, hasSucceeded } from "../../runtime/process/EndedProcess.ts"
+import type { PythonRunner } from "../../runtime/skillPack/PythonRunner.ts"
+import { type ApprovedAsset, referencesOf, writeApprovedAssets } from "./approvedAssets.ts"
+import { writeTemplateContentPolicy } from "./contentPolicy.ts"
+import { pageRoleOf } from "./pageRoleOf.ts"
+import { shortened } from "./shortened.ts"
+import { slideStructure } from "./slideStructure.ts"
+import { readTemplateImport, type TemplateImport } from "./TemplateImport.ts"
+import { templateCanvasOf } from "./templateCanvas.ts"
+
+const MOST_PAGES = 20
+const MOST_TRAITS = 32
+
+/** All pictures together, in characters: the agent has to keep them in mind until its last page. */
+const LONGEST_PICTURES = 160_000
+
+export interface TemplateSourceTask {
+  /** The draft's folder, free of links. */
+  readonly draft: string
+  readonly runner: PythonRunner
+  readonly signal: AbortSignal
+}
+
+export interface TemplateAnalysis {
+  readonly slideCount: number
+  readonly recommendedKind: TemplateAssetKind
+  /** Whether new decks can have its pages, and not only its colours and fonts. */
+  readonly hasUsableShape: boolean
+  readonly warnings: readonly string[]
+  /** The names of the pictures that the template can take over. */
+  readonly retainedContent: readonly string[]
+}
+
+/** All that the agent learns of the deck. */
+export interface AuthoringEvidence {
+  readonly schemaVersion: 1
+  readonly canvas: { readonly width: number; readonly height: number }
+  readonly colors: readonly string[]
+  readonly fonts: readonly string[]
+  readonly fixedContent: readonly []
+  readonly approvedAssets: readonly Omit<ApprovedAsset, "source">[]
+  readonly pages: readonly {
+    readonly pageNumber: number
+    readonly roleCandidates: readonly string[]
+    readonly structureSvg: string
+  }[]
+}
+
+/** Finds out what a deck is good for. */
+export const analyzeTemplateSource = async ({
+  draft,
+  runner,
+  signal,
+}: TemplateSourceTask): Promise<TemplateAnalysis> => {
+  requireSuccess("Template analysis failed", await runner.analyzeTemplateSource(draft, { signal }))
+  const { template, manifest } = await readTemplateImport(draft)
+  const slideCount = template.slides.length
+  if (slideCount === 0) throw new Error("Template analysis did not find any slides")
+  writeTemplateContentPolicy(draft, manifest, template)
+  const hasUsableShape = templateCanvasOf(template.slideSize) !== undefined
+  return {
+    slideCount,
+    hasUsableShape,
+    recommendedKind: !hasUsableShape ? "style" : slideCount > 1 ? "deck" : "layout",
+    warnings: [...template.warnings, ...excludedAssets(template)].map((warning) => warning.slice(0, 1000)),
+    retainedContent: template.retained.map((name) => name.slice(0, 240)).slice(0, 100),
+  }
+}
+
+/** Reads the deck again, now with pictures of its slides. */
+export const prepareTemplateSource = async ({
+  draft,
+  runner,
+  signal,
+}: TemplateSourceTask): Promise<AuthoringEvidence> => {
+  requireSuccess("Template preparation failed", await runner.prepareTemplateSource(draft, { signal }))
+  const { template, manifest } = await readTemplateImport(draft)
+  writeTemplateContentPolicy(draft, manifest, template)
+  const assets = await writeApprovedAssets(draft, template)
+  const { width_px: width, height_px: height } = template.slideSize
+  const { width: w, height: h } = templateCanvasOf(template.slideSize) ?? { width, height }
+  const canvas = { width: w, height: h }
+  const pictures = { draft, template, references: referencesOf(assets), canvas }
+  const slides = template.slides.slice(0, MOST_PAGES)
+  return {
+    schemaVersion: 1,
+    canvas,
+    colors: traits(template.theme.colors, /^#[\da-f]{6}$/i),
+    fonts: traits(template.theme.fonts, /^[^\p{Cc}]{1,120}$/u),
+    fixedContent: [],
+    approvedAssets: assets.map(({ id, mediaType, extension }) => ({ id, mediaType, extension })),
+    pages: await Promise.all(
+      slides.map(async (slide, index) => ({
+        pageNumber: slide.index ?? index + 1,
+        roleCandidates: [pageRoleOf(slide.pageType)],
+        structureSvg: shortened(await slideStructure(pictures, slide), LONGEST_PICTURES / slides.length),
+      })),
+    ),
+  }
+}
+
+const requireSuccess = (message: string, run: EndedProcess) => {
+  if (run.termination === "cancelled") throw new DOMException("The template's deck is no longer read", "AbortError")
+  if (!hasSucceeded(run)) throw new Error(message, { cause: new Error(complaintOf(run)) })
+}
+
+const traits = (found: Readonly<Record<string, unknown>>, form: RegExp): readonly string[] => {
+  const texts = Object.values(found).filter((value) => typeof value === "string" && form.test(value)) as string[]
+  return [...new Set(texts)].slice(0, MOST_TRAITS)
+}
+
+const excludedAssets = ({ assets, retained }: TemplateImport): readonly string[] => {
+  const names = assets.common.filter((name) => !retained.includes(name))
+  if (names.length === 0) return []
+  const found = names.map((name) => /\.([a-z\d]{1,10})$/i.exec(name)?.[1]?.toUpperCase())
+  const formats = [...new Set(found.filter((format) => format !== undefined))].slice(0, 8).join("/")
+  return [`${names.length} repeated ${formats || "media"} assets cannot be retained and will be excluded`]
+}
