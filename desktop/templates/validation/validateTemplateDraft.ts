@@ -1,0 +1,99 @@
+import type { TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
+import { hasSucceeded } from "../../runtime/process/EndedProcess.ts"
+import type { PythonRunner } from "../../runtime/skillPack/PythonRunner.ts"
+import { degradePages } from "./degradePages.ts"
+import { assertPublishable, resolveTemplateCanvasFormat } from "./publishableFiles.ts"
+import { removeAbandonedTrials, TemplateTrial } from "./TemplateTrial.ts"
+import { type Finding, validationFindings } from "./validationFindings.ts"
+
+const MOST_PASSES = 5
+
+export interface TemplateValidation {
+  /** The folder, free of links. */
+  readonly draft: string
+  readonly kind: TemplateAssetKind
+  /** Read from the template's description if it is missing. */
+  readonly canvasFormat?: string | undefined
+  /** Whether a deck shall show the pages. */
+  readonly preview: boolean
+  readonly signal: AbortSignal
+  readonly runner: PythonRunner
+}
+
+export interface TemplateVerdict {
+  readonly passed: boolean
+  readonly issues: readonly Finding[]
+  readonly previewCreated: boolean
+}
+
+const refused = (issues: readonly Finding[]): TemplateVerdict => ({ passed: false, issues, previewCreated: false })
+
+/** Checks a template, and mends it where what is wrong leaves its pages usable. One that fails stays as it was. */
+export const validateTemplateDraft = async (validation: TemplateValidation): Promise<TemplateVerdict> => {
+  const { draft, kind, signal } = validation
+  await removeAbandonedTrials(draft)
+  await assertPublishable(draft, kind)
+  const hasPages = kind === "layout" || kind === "deck"
+  const canvasFormat = validation.canvasFormat ?? (hasPages ? await resolveTemplateCanvasFormat(draft) : undefined)
+  if (hasPages && canvasFormat === undefined) {
+    const message = "Template Design Spec is missing a supported canvas_format (ppt169 or ppt43)"
+    return refused([{ severity: "error", message }])
+  }
+  await using trial = await TemplateTrial.open(draft)
+  const checked = await checkAndMend({ ...validation, canvasFormat }, trial)
+  if (!checked.passed) return refused(checked.issues)
+  const previewCreated = validation.preview && hasPages
+  if (previewCreated) {
+    const faults = await writePreview(validation, trial)
+    if (faults.length > 0) return refused([...checked.issues, ...faults])
+  }
+  signal.throwIfAborted()
+  if (checked.isMended) await trial.keepPages()
+  return { passed: true, issues: checked.issues, previewCreated }
+}
+
+interface Checked {
+  readonly passed: boolean
+  readonly issues: readonly Finding[]
+  readonly isMended: boolean
+}
+
+const checkAndMend = async (
+  { runner, kind, canvasFormat, signal }: TemplateValidation,
+  trial: TemplateTrial,
+): Promise<Checked> => {
+  const warnings: Finding[] = []
+  for (let pass = 0; ; pass++) {
+    const run = await runner.validateTemplateWorkspace(trial.path, kind, canvasFormat, { signal })
+    signal.throwIfAborted()
+    const findings = validationFindings(run, "Template validation failed")
+    warnings.push(...findings.filter(({ severity }) => severity === "warning"))
+    const isMended = pass > 0
+    if (hasSucceeded(run)) return { passed: true, issues: withoutRepeats(warnings), isMended }
+    const mended = pass < MOST_PASSES ? await degradePages(trial.path, findings).catch(() => undefined) : undefined
+    if (!mended) return { passed: false, issues: findings, isMended }
+    warnings.push(...mended)
+  }
+}
+
+const withoutRepeats = (findings: readonly Finding[]) => [
+  ...new Map(findings.map((finding) => [finding.message, finding])).values(),
+]
+
+/** Answers why the pages can't be shown, if they can't. */
+const writePreview = async (
+  { runner, signal }: TemplateValidation,
+  trial: TemplateTrial,
+): Promise<readonly Finding[]> => {
+  try {
+    const workspace = await trial.withEmbeddedPictures()
+    const run = await runner.previewTemplateWorkspace(workspace, { signal })
+    signal.throwIfAborted()
+    if (!hasSucceeded(run)) return validationFindings(run, "Template preview validation failed")
+    await trial.keepPreview(workspace)
+    return []
+  } catch (cause) {
+    if (signal.aborted) throw cause
+    throw new Error("Template preview could not be written", { cause })
+  }
+}
