@@ -46,9 +46,11 @@ const start = async (opened: OpenedApplication, build: () => Promise<void>) => {
     onEvent: (event) => void product.then(({ engineChanged }) => engineChanged(event)).catch(() => {}),
   })
   const isQuitting = beforeQuitting(host, async () => {
-    await engine.end()
     // One that could not open has nothing to close, and has said so.
-    await (await product.catch(() => undefined))?.close()
+    const opened = await product.catch(() => undefined)
+    await opened?.pause()
+    await engine.end()
+    await opened?.close()
   })
   returnWhenLost(host, isQuitting)
   const product = openProduct(logger, engine, prepared)
@@ -96,8 +98,7 @@ const openProduct = async (logger: Logger, engine: Engine, preparation: Promise<
     import("./app/tidyStoreFiles.ts"),
   ])
   await tidyStoreFiles(logger)
-  servePages(engine, prepared.modelSettings)
-  return open(logger, engine, prepared)
+  return open(logger, engine, prepared, servePages(engine, prepared.modelSettings))
 }
 
 const giveUp = async (error: unknown, opened?: OpenedApplication) => {

@@ -25,9 +25,13 @@ import { VanteloExportDelivery } from "./exports/VanteloExportDelivery.ts"
 import type { WorkspaceStateStore } from "./projects/RecentWorkspaces.ts"
 import { removeUnfinishedProjects } from "./projects/removeUnfinishedProjects.ts"
 import { VanteloDesktopProjectService } from "./projects/VanteloDesktopProjectService.ts"
+import { createTemplates } from "./templates/createTemplates.ts"
 import { VanteloDesktopWorkspaceService } from "./workspaces/VanteloDesktopWorkspaceService.ts"
 
-export interface ProjectRuntimeOptions extends Omit<GenerationOptions, "resumeCalibration"> {
+export interface ProjectRuntimeOptions extends Omit<
+  GenerationOptions,
+  "resumeCalibration" | "installTemplateWorkspace"
+> {
   readonly userData: string
   /** Missing where slides can't be checked and exported. */
   readonly presentationRuntime: PresentationRuntime | undefined
@@ -47,8 +51,13 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
   const repository = new SqliteProjectRepository(database)
   const projectsRoot = join(userData, "projects")
   const report = (type: string) => (error: unknown) => onWorkflowEvent({ type, error })
+  const adapter = createDazUrezidAdapter(presentationRuntime)
   const generation = createGeneration(database, {
     ...options,
+    installTemplateWorkspace:
+      adapter &&
+      (({ id, projectPath, dazUrezidVersion }) =>
+        adapter.installTemplateWorkspace({ id, projectPath, dazUrezidVersion })),
     resumeCalibration: (...step) => calibration.resumeCalibrationWorkflow(...step),
   })
   const { quick, worker, recovery, hasFinishedSlides, hasActiveAgentPrompts } = generation
@@ -59,6 +68,14 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     work: generation.work,
   })
 
+  const templates = createTemplates(database, {
+    userData,
+    runtime: presentationRuntime,
+    sessions: generation.sessions,
+    work: generation.work,
+    report: onWorkflowEvent,
+  })
+
   const projects = new VanteloDesktopProjectService({
     repository,
     files: new LocalProjectFileStore(projectsRoot),
@@ -66,6 +83,7 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     workspaceState: workspaceState(),
     dazUrezidVersion: presentationRuntime?.dazUrezidVersion ?? defaultDazUrezidVersion(),
     onWorkspaceStateError: options.onStateError,
+    templates: templates.lookup,
     hasFinishedSlides,
     async stopWork(project) {
       await generation.stopWork(project)
@@ -115,11 +133,13 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
       calibration,
     }),
     exports,
+    templates: templates.service,
     hasActiveAgentPrompts,
     recover,
     /** The same for an application that has just started, the only one on its folder. Nobody may work in it yet. */
     async takeOver(): Promise<void> {
       await generation.releaseAbandoned()
+      await templates.recover().catch(report("template.recovery-failed"))
       await removeUnfinishedProjects({
         projectsRoot,
         get: (id) => projects.get(id),
@@ -130,7 +150,12 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
       await recover()
     },
     /** Takes up the runs that an earlier start has left. */
-    start: () => worker.start(),
+    async start(): Promise<void> {
+      templates.startUpgrade()
+      await worker.start()
+    },
+    /** Stops what the engine's end would break. */
+    pause: () => templates.pause().catch(report("template.pause-failed")),
     async close(): Promise<void> {
       if (isClosed) return
       isClosed = true

@@ -12,11 +12,12 @@ import { createVanteloProjectRuntime } from "./createVanteloProjectRuntime.ts"
 import type { Engine } from "./engineServer.ts"
 import { createVanteloModelSettingsIpcHandlers } from "./modelSettings/createVanteloModelSettingsIpcHandlers.ts"
 import { createUnreachableModelFinder } from "./modelSettings/createUnreachableModelFinder.ts"
+import type { PickedFileAuthorizations } from "./pickedFiles/createPickedFileAuthorizations.ts"
 import type { EnginePreparation } from "./prepareEngine.ts"
 import { createVanteloProjectIpcHandlers } from "./projects/createVanteloProjectIpcHandlers.ts"
 import { recordEngineEvent } from "./recordEngineEvent.ts"
 import { telemetry } from "./telemetry.ts"
-import { withoutTemplates } from "./templates/withoutTemplates.ts"
+import { createVanteloTemplateIpcHandlers } from "./templates/createVanteloTemplateIpcHandlers.ts"
 import { createWorkspaceAnswers } from "./workspaces/createWorkspaceAnswers.ts"
 
 /** The product in the main process, with its channels open to the pages. */
@@ -24,10 +25,17 @@ export interface Product {
   readonly engineChanged: (event: SupervisorEvent) => void
   /** Goes on with what an earlier start has left. The engine has to run. */
   readonly start: () => Promise<void>
+  /** For the end of the application, while the engine still runs. */
+  readonly pause: () => Promise<void>
   readonly close: () => Promise<void>
 }
 
-export const openProduct = async (logger: Logger, engine: Engine, preparation: EnginePreparation): Promise<Product> => {
+export const openProduct = async (
+  logger: Logger,
+  engine: Engine,
+  preparation: EnginePreparation,
+  pickedFiles: PickedFileAuthorizations,
+): Promise<Product> => {
   const { diagnostics, modelSettings } = preparation
   const thinking = createAgentThinkingFeed()
   const runtime = createRuntime(logger, engine, thinking, preparation)
@@ -45,7 +53,7 @@ export const openProduct = async (logger: Logger, engine: Engine, preparation: E
     projects: createVanteloProjectIpcHandlers(runtime.projects, report),
     workspaces: createWorkspaceAnswers({ ...runtime, diagnostics, findUnreachableModel }, report),
     modelSettings: createVanteloModelSettingsIpcHandlers(modelSettings, report, () => void applier.schedule()),
-    templates: withoutTemplates,
+    templates: createVanteloTemplateIpcHandlers(runtime.templates, pickedFiles, report),
     agentThinking: createAgentThinkingIpcHandlers(thinking, report),
   })
 
@@ -55,6 +63,7 @@ export const openProduct = async (logger: Logger, engine: Engine, preparation: E
       if (event.kind === "exited") void recovered(runtime.recover())
     },
     start: runtime.start,
+    pause: runtime.pause,
     close: runtime.close,
   }
 }

@@ -8,16 +8,21 @@ import { registerDeepLinks } from "./deepLinks.ts"
 import { createDesktopDraftStore, type DesktopDraftStore } from "./drafts/createDesktopDraftStore.ts"
 import { type Engine, engineSecrets } from "./engineServer.ts"
 import type { VanteloModelSettingsService } from "./modelSettings/createVanteloModelSettingsService.ts"
-import { createPickedFileAuthorizations } from "./pickedFiles/createPickedFileAuthorizations.ts"
+import {
+  createPickedFileAuthorizations,
+  type PickedFileAuthorizations,
+} from "./pickedFiles/createPickedFileAuthorizations.ts"
 
-/** From here on, pages get answers. */
-export const servePages = (engine: Engine, modelSettings: VanteloModelSettingsService): void => {
+/** From here on, pages get answers. Services can take the files that users pick there. */
+export const servePages = (engine: Engine, modelSettings: VanteloModelSettingsService): PickedFileAuthorizations => {
   const { host, userData } = application()
   const drafts = createDesktopDraftStore(join(userData, "drafts.sqlite"), reportDrafts)
   keepDrafts(host, drafts)
   setSensitiveValues(async () => [...engineSecrets, ...(await modelSettings.sensitiveValues())])
   registerDeepLinks()
-  registerIpcHandlers({ engine, drafts, pickedFiles: createPickedFileAuthorizations() })
+  const pickedFiles = createPickedFileAuthorizations()
+  registerIpcHandlers({ engine, drafts, pickedFiles })
+  return pickedFiles
 }
 
 const reportDrafts = (error: unknown) => write("main", "drafts could not be saved", { error }, "error")

@@ -34,10 +34,11 @@ export const exportDeck = async (vantelo: RunningVantelo, page: Page): Promise<s
   return destination
 }
 
-const readSlides = `
+const readParts = `
 import sys, zipfile
 deck = zipfile.ZipFile(sys.argv[1])
-print(*(deck.read(name).decode() for name in deck.namelist() if name.startswith("ppt/slides/slide")))`
+print(*(deck.read(name).decode() for name in deck.namelist() if name.startswith(sys.argv[2])))`
 
-/** The slides of a PowerPoint file as the XML that they are. */
-export const slidesOf = (file: string): string => execFileSync("python3", ["-c", readSlides, file]).toString()
+/** The slides of a PowerPoint file as the XML that they are, or other parts whose names begin so. */
+export const slidesOf = (file: string, parts = "ppt/slides/slide"): string =>
+  execFileSync("python3", ["-c", readParts, file, parts]).toString()

@@ -4,7 +4,9 @@ import { type Conversation, parsed } from "../../engine/testing/conversation.ts"
 import { briefPages } from "./briefPages.ts"
 import { outlineFor, strategyFor } from "./presentationPlan.ts"
 import { drawPage, type Page, withLook } from "./presentationPages.ts"
+import { followTemplate } from "./followTemplate.ts"
 import { slideEdit } from "./slideEdit.ts"
+import { completeTemplate, nextTemplatePage, templateWish } from "./templatePages.ts"
 
 /** What the prompt for a whole deck carries of the user: the project's name, then the brief, which may have many lines. */
 const wishes = (prompt: string) => {
@@ -38,13 +40,24 @@ const nextPage = ({ prompt, results }: Conversation) => {
   const page = requested ? [requested][saved] : quickPage(prompt, saved)
   if (!page) return undefined
   const viewBox = /viewBox="([\d. ]+)"/.exec(prompt)?.[1] ?? "0 0 1280 720"
-  return { ...page, svg: withLook(drawPage({ ...page, viewBox }), prompt) }
+  const drawn = { ...page, viewBox }
+  return { ...page, svg: followTemplate(prompt, drawn, withLook(drawPage(drawn), prompt)) }
 }
 
 const once =
   (tool: string, input: (prompt: string) => object = () => ({})) =>
   ({ prompt, results }: Conversation) =>
     results.some(({ name }) => name === tool) ? undefined : input(prompt)
+
+const templatePage = ({ prompt, results }: Conversation) => {
+  const wish = templateWish(prompt)
+  return wish && nextTemplatePage(wish, results.length)
+}
+
+const template = (conversation: Conversation) => {
+  const wish = templateWish(conversation.prompt)
+  return wish && once("vantelo_publish_user_template", completeTemplate(wish))(conversation)
+}
 
 /** In the order in which they are called. Each gives the input of its next call, if there is one. */
 const tools: Readonly<Record<string, (conversation: Conversation) => object | undefined>> = {
@@ -53,6 +66,8 @@ const tools: Readonly<Record<string, (conversation: Conversation) => object | un
   vantelo_publish_outline: once("vantelo_publish_outline", outlineFor),
   vantelo_save_page: nextPage,
   vantelo_apply_ai_slide_edit: slideEdit,
+  vantelo_save_user_template_page: templatePage,
+  vantelo_publish_user_template: template,
   vantelo_run_quality_check: once("vantelo_run_quality_check"),
   vantelo_export_pptx: once("vantelo_export_pptx"),
 }

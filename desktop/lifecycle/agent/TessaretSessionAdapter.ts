@@ -190,6 +190,11 @@ export class TessaretSessionAdapter {
     }
   }
 
+  /** Has the engine let go of a folder. While it is open, Windows neither moves nor deletes it. */
+  async release(projectPath: string): Promise<void> {
+    await this.#client(await requireProjectPath(projectPath)).instance.dispose({}, { throwOnError: true })
+  }
+
   /** What the engine does with the session at this moment. */
   async activityOf(sessionId: string, projectPath: string): Promise<SessionActivity> {
     const client = this.#client(await requireProjectPath(projectPath))

@@ -25,12 +25,18 @@ export type AgentSessionPort = Pick<
   "create" | "validate" | "prompt" | "hasTools" | "abort" | "events" | "activityOf"
 >
 
+/** The same, for whoever moves the folder of a session. */
+export interface MovableSessions extends AgentSessionPort {
+  /** Never fails: an engine that doesn't answer holds nothing. */
+  readonly release: (projectPath: string) => Promise<void>
+}
+
 export interface AgentSessionPortOptions {
   /** Asked anew for each call: the engine may have been started again. */
   readonly resolveServer: () => Promise<EngineConnection>
   readonly observer?: AgentSessionObserver | undefined
   readonly onObserverError?: (operation: string, error: unknown) => void
-  readonly createAdapter?: (connection: EngineConnection) => AgentSessionPort
+  readonly createAdapter?: (connection: EngineConnection) => AgentSessionPort & Partial<MovableSessions>
   /** The number of prompts that are under way, whenever it changes. */
   readonly onPromptActivity?: (count: number) => void
 }
@@ -41,7 +47,7 @@ export const createAgentSessionPort = ({
   onObserverError = reportToConsole,
   createAdapter = adapterFor,
   onPromptActivity,
-}: AgentSessionPortOptions): AgentSessionPort => {
+}: AgentSessionPortOptions): MovableSessions => {
   let prompts = 0
   const adapter = async () => createAdapter(await resolveServer())
   const count = (change: 1 | -1) => {
@@ -89,6 +95,10 @@ export const createAgentSessionPort = ({
       const wasAborted = await soon(aborted, false)
       if (wasAborted) tell("session-released", ({ onSessionReleased }) => onSessionReleased(sessionId))
       return wasAborted
+    },
+    release: async (projectPath) => {
+      const released = adapter().then((engine) => engine.release?.(projectPath))
+      await soon(released, undefined).catch(() => {})
     },
     hasTools: async (...input) => (await adapter()).hasTools(...input),
     activityOf: async (...input) => (await adapter()).activityOf(...input),

@@ -47,14 +47,13 @@ export const agentTurns = {
   export: { ...until(tool.VANTELO_EXPORT_PPTX_TOOL), ...atOnce },
   strategy: { ...until(tool.VANTELO_PUBLISH_STRATEGY_TOOL), ...fewFailures },
   outline: { ...until(tool.VANTELO_PUBLISH_OUTLINE_TOOL), ...fewFailures },
-  template: { ...until(tool.VANTELO_PUBLISH_USER_TEMPLATE_TOOL), ...atOnce, ...fewFailures },
+  template: { ...until(tool.VANTELO_PUBLISH_USER_TEMPLATE_TOOL), ...atOnce },
   templateWithPages: {
     ...until(tool.VANTELO_PUBLISH_USER_TEMPLATE_TOOL, [
       tool.VANTELO_SAVE_USER_TEMPLATE_PAGE_TOOL,
       tool.VANTELO_PUBLISH_USER_TEMPLATE_TOOL,
     ]),
     ...atOnce,
-    ...fewFailures,
   },
   /** What the agent has proposed counts, however the turn ends. */
   slideEdit: {

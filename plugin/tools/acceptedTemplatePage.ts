@@ -1,0 +1,63 @@
+import { canonicalizeSvg } from "@vantelo/desktop/runtime/svg/canonicalizeSvg"
+import { svgText } from "@vantelo/desktop/runtime/svg/SvgDocument"
+import { parseTemplatePage } from "@vantelo/desktop/templates/adaptation/templateCandidate"
+import { assertSafeTemplateSvg } from "@vantelo/desktop/templates/pages/assertSafeTemplateSvg"
+import { LARGEST_TEMPLATE_PAGE } from "@vantelo/desktop/templates/pages/templateLimits"
+import {
+  complaintsAbout,
+  type GeneratedTemplatePage,
+  templatePageName,
+} from "@vantelo/desktop/templates/pages/validateGeneratedTemplatePage"
+import { blockedWordsIn, type ContentPolicy } from "@vantelo/desktop/templates/source/contentPolicy"
+
+const MOST_WORDS = 10
+
+/** The page as it is kept. All that is wrong with it is said at once: its author may not have many attempts. */
+export const acceptedTemplatePage = (
+  { pageNumber, role, svg: written }: GeneratedTemplatePage,
+  policy: ContentPolicy,
+): GeneratedTemplatePage => {
+  const name = templatePageName({ pageNumber, role })
+  const svg = canonical(written, role)
+  const page = { pageNumber, role, svg }
+  const size = Buffer.byteLength(svg)
+  const limit = LARGEST_TEMPLATE_PAGE / 2 ** 10
+  const complaints = [
+    ...unsafe(svg),
+    ...complaintsAbout(page),
+    ...(size > LARGEST_TEMPLATE_PAGE ? [`${name} has ${Math.ceil(size / 2 ** 10)} KiB, and may have ${limit}`] : []),
+    ...sourceWords(name, svg, policy),
+  ]
+  if (complaints.length > 0) throw new Error(complaints.join("; "))
+  return page
+}
+
+/** As all pages are compared later on. */
+const canonical = (written: string, role: string) => {
+  try {
+    const svg = canonicalizeSvg(written)
+    const root = parseTemplatePage(svg)
+    if (root.getAttribute("data-pptx-page-role")) return svg
+    root.setAttribute("data-pptx-page-role", role)
+    return svgText(root.ownerDocument!)
+  } catch (cause) {
+    const reason = cause instanceof Error ? cause.message : String(cause)
+    throw new Error(`The SVG can't be read: ${reason}`, { cause })
+  }
+}
+
+const unsafe = (svg: string): readonly string[] => {
+  try {
+    assertSafeTemplateSvg(svg)
+    return []
+  } catch (failure) {
+    return [(failure as Error).message]
+  }
+}
+
+export const sourceWords = (place: string, text: string, policy: ContentPolicy): readonly string[] => {
+  const words = blockedWordsIn(policy, text).slice(0, MOST_WORDS)
+  return words.length > 0
+    ? [`${place} holds words of the source deck: ${words.map((each) => `"${each}"`).join(", ")}`]
+    : []
+}

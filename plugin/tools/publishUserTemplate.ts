@@ -1,0 +1,181 @@
+import { renameSync } from "node:fs"
+import { copyFile, mkdir, rm, writeFile } from "node:fs/promises"
+import { dirname, join } from "node:path"
+import { text, trimmedText } from "@vantelo/contracts/conventions"
+import { templateAssetKindSchema, type TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
+import { onceReleased } from "@vantelo/desktop/files/onceReleased"
+import { inTurn } from "@vantelo/desktop/lifecycle/project/inTurn"
+import { frontMatterOf, headingOf } from "@vantelo/desktop/templates/catalog/TemplateDesign"
+import { findOwnedFolder, removeOwnedFolder } from "@vantelo/desktop/templates/ownedFolder"
+import { APPROVED_REFERENCE } from "@vantelo/desktop/templates/pages/assertSafeTemplateSvg"
+import {
+  draftIdSchema,
+  MOST_TEMPLATE_PAGES,
+  pageRoleSchema,
+  readStagedPages,
+  readStagedRoster,
+  templateSvgSchema,
+} from "@vantelo/desktop/templates/pages/stagedPages"
+import { LONGEST_DESIGN_SPEC } from "@vantelo/desktop/templates/pages/templateLimits"
+import {
+  type GeneratedTemplatePage,
+  templatePageName,
+} from "@vantelo/desktop/templates/pages/validateGeneratedTemplatePage"
+import {
+  type ApprovedAsset,
+  ASSET_ID,
+  installedPath,
+  readApprovedAssets,
+  requireApprovedAssetSource,
+} from "@vantelo/desktop/templates/source/approvedAssets"
+import { type ContentPolicy, readContentPolicy } from "@vantelo/desktop/templates/source/contentPolicy"
+import { readTemplateImport } from "@vantelo/desktop/templates/source/TemplateImport"
+import { templateCanvasOf } from "@vantelo/desktop/templates/source/templateCanvas"
+import * as z from "zod"
+import { boundDraft } from "../boundDraft.ts"
+import { type PluginOptions, pluginServices } from "../PluginServices.ts"
+import { answer, defineTool } from "../Tool.ts"
+import { acceptedTemplatePage, sourceWords } from "./acceptedTemplatePage.ts"
+
+const page = z.strictObject({ pageNumber: z.int().min(1).max(99), role: pageRoleSchema, svg: templateSvgSchema })
+
+const templateArguments = z.strictObject({
+  draftId: draftIdSchema,
+  kind: templateAssetKindSchema,
+  designSpec: trimmedText(1, 524_288).describe(
+    "Markdown beginning with YAML frontmatter containing kind and the matching <kind>_id, for example deck_id",
+  ),
+  pageCount: z
+    .int()
+    .min(1)
+    .max(MOST_TEMPLATE_PAGES)
+    .optional()
+    .describe("Required for Layout and Deck when pages were saved incrementally"),
+  pages: z
+    .array(page)
+    .max(MOST_TEMPLATE_PAGES)
+    .describe(
+      "Brand and Style use an empty array. Layout and Deck also use an empty array after saving pages incrementally.",
+    ),
+  approvedAssetIds: z.array(z.string().regex(ASSET_ID)).max(20),
+  retainedContent: z.array(text(1, 240)).max(100),
+  warnings: z.array(text(1, 500)).max(100),
+})
+
+type TemplateArguments = z.output<typeof templateArguments>
+
+export const publishUserTemplateTool = (options: PluginOptions) =>
+  defineTool({
+    description: `Completes a user template with its design specification, of at most ${LONGEST_DESIGN_SPEC / 2 ** 10} KiB and without words of the source deck, which are refused and named. Call it again with corrections when it names errors.`,
+    args: templateArguments,
+    run: (args, context) =>
+      inTurn(context.directory, async () => {
+        const { folder } = boundDraft(pluginServices(options), options, context, args)
+        const { draftId, kind } = args
+        const template = await completeTemplate(folder, args)
+        await install(folder, template)
+        const assetIds = template.assets.map(({ id }) => id)
+        const result = { draftId, kind, pageCount: template.pages.length, assetIds }
+        return answer("The template is complete", result)
+      }),
+  })
+
+interface CompleteTemplate {
+  readonly designSpec: string
+  readonly pages: readonly GeneratedTemplatePage[]
+  readonly assets: readonly ApprovedAsset[]
+}
+
+/** All that the template will hold, checked. */
+const completeTemplate = async (folder: string, args: TemplateArguments): Promise<CompleteTemplate> => {
+  const policy = await readContentPolicy(folder)
+  const pages = await pagesOf(folder, args, policy)
+  const complaints = [...specComplaints(args), ...sourceWords("designSpec", args.designSpec, policy)]
+  if (complaints.length > 0) throw new Error(complaints.join("; "))
+  const assets = await assetsOf(folder, args, pages)
+  return { designSpec: await withCanvas(folder, args), pages, assets }
+}
+
+const hasPages = (kind: TemplateAssetKind) => kind === "layout" || kind === "deck"
+
+const pagesOf = async (
+  folder: string,
+  { kind, pageCount, pages }: TemplateArguments,
+  policy: ContentPolicy,
+): Promise<readonly GeneratedTemplatePage[]> => {
+  if (!hasPages(kind)) {
+    if (pages.length > 0) throw new Error(`A ${kind} template has no pages`)
+    return []
+  }
+  const staged = await readStagedPages(folder)
+  if (staged.length === 0) {
+    if (pages.length === 0) throw new Error("No page is saved yet")
+    return pages.map((each) => acceptedTemplatePage(each, policy))
+  }
+  const total = (await readStagedRoster(folder))?.totalPages ?? staged.length
+  if (staged.length < total) throw new Error(`Page ${staged.length + 1} of ${total} comes next`)
+  if (pageCount !== undefined && pageCount !== staged.length) throw new Error(`pageCount must be ${staged.length}`)
+  return staged
+}
+
+const specComplaints = ({ kind, draftId, designSpec }: TemplateArguments): readonly string[] => {
+  const lines = frontMatterOf(designSpec)
+    .split("\n")
+    .map((line) => line.trim().replaceAll(/["']/g, ""))
+    .filter((line) => line !== "" && !line.startsWith("canvas_format:"))
+  const expected = [`kind: ${kind}`, `${kind}_id: ${draftId}`]
+  const size = Buffer.byteLength(designSpec)
+  const isExact = lines.length === expected.length && expected.every((line) => lines.includes(line))
+  return [
+    ...(isExact ? [] : [`The front matter of designSpec must contain exactly "${expected.join('" and "')}"`]),
+    ...(headingOf(designSpec) ? [] : ["designSpec needs a top-level heading with the template's name"]),
+    ...(size > LONGEST_DESIGN_SPEC
+      ? [`designSpec has ${Math.ceil(size / 2 ** 10)} KiB, and may have ${LONGEST_DESIGN_SPEC / 2 ** 10}`]
+      : []),
+  ]
+}
+
+/** Whoever draws the pages is not asked for their canvas: it is that of the deck. */
+const withCanvas = async (folder: string, { kind, designSpec }: TemplateArguments): Promise<string> => {
+  const plain = designSpec.replace(/^canvas_format:.*\n/m, "")
+  if (!hasPages(kind)) return `${plain}\n`
+  const canvas = templateCanvasOf((await readTemplateImport(folder)).template.slideSize)
+  if (!canvas) throw new Error("The deck's slides have a shape that no template of pages can have")
+  return `${plain.replace(/^---\r?\n/, (start) => `${start}canvas_format: ${canvas.format}\n`)}\n`
+}
+
+const assetsOf = async (
+  folder: string,
+  { kind, approvedAssetIds, designSpec }: TemplateArguments,
+  pages: readonly GeneratedTemplatePage[],
+): Promise<readonly ApprovedAsset[]> => {
+  const used = new Set(pages.flatMap(({ svg }) => Array.from(svg.matchAll(APPROVED_REFERENCE), ([, , id = ""]) => id)))
+  for (const [id] of designSpec.matchAll(/\basset-\d{3}\b/g)) used.add(id)
+  const wanted = new Set([...used, ...approvedAssetIds])
+  if (kind === "style" && wanted.size > 0) throw new Error("A style template has no pictures of its own")
+  const approved = await readApprovedAssets(folder)
+  const unknown = [...wanted].filter((id) => !approved.some((asset) => asset.id === id))
+  const unlisted = [...used].filter((id) => !approvedAssetIds.includes(id))
+  if (unknown.length > 0) throw new Error(`These assets are not approved: ${unknown.join(", ")}`)
+  if (unlisted.length > 0) throw new Error(`approvedAssetIds must list ${unlisted.join(", ")}`)
+  return approved.filter(({ id }) => wanted.has(id))
+}
+
+/** Takes the place of what an earlier turn has left, so that nothing of that stays. */
+const install = async (folder: string, { designSpec, pages, assets }: CompleteTemplate): Promise<void> => {
+  const next = join(folder, ".template-next")
+  await rm(next, { recursive: true, force: true })
+  for (const name of ["templates", "images", "icons/imported"]) await mkdir(join(next, name), { recursive: true })
+  await writeFile(join(next, "templates", "design_spec.md"), designSpec)
+  for (const each of pages) await writeFile(join(next, "templates", templatePageName(each)), each.svg)
+  for (const asset of assets) {
+    const path = join(next, installedPath(asset))
+    await mkdir(dirname(path), { recursive: true })
+    await copyFile(await requireApprovedAssetSource(folder, asset), path)
+  }
+  for (const name of ["templates", "images", "icons"]) {
+    if (await findOwnedFolder(folder, name)) await removeOwnedFolder(folder, name)
+    onceReleased(() => renameSync(join(next, name), join(folder, name)))
+  }
+  await rm(next, { recursive: true, force: true })
+}
