@@ -42,12 +42,14 @@ const write = (text: Element, lines: readonly string[]) => {
 /** A brand or a style has no pages: only its colours and its font are taken over. */
 const inColorsOf = (template: string, drawn: string): string => {
   const colors = Array.from(template.matchAll(/#[\dA-F]{6}\b/gi), ([color]) => color)
-  const light = (color: string) => Number.parseInt(color.slice(1, 3), 16) + Number.parseInt(color.slice(3, 5), 16)
-  const sorted = colors.toSorted((one, other) => light(one) - light(other))
-  const accent = colors.find((color) => !/^#(..)\1\1$/.test(color)) ?? "#000000"
+  const channels = (color: string) => [1, 3, 5].map((start) => Number.parseInt(color.slice(start, start + 2), 16))
+  const most = (measure: (channels: readonly number[]) => number) =>
+    colors.toSorted((one, other) => measure(channels(other)) - measure(channels(one)))[0] ?? "#000000"
+  const accent = most((parts) => Math.max(...parts) - Math.min(...parts))
+  const ink = most((parts) => -Math.max(...parts))
   const font = /font-family="([^"]+)"/.exec(template)?.[1] ?? "Arial"
   return drawn
     .replaceAll("#E0592A", accent)
-    .replaceAll("#12263A", sorted[0] ?? accent)
+    .replaceAll("#12263A", ink)
     .replaceAll(/font-family="[^"]*"/g, `font-family="${font}"`)
 }

@@ -1,5 +1,6 @@
 import type { TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
 import {
+  TEMPLATE_CANVAS_UNSUPPORTED,
   type UserTemplateActivity,
   type UserTemplateDraft,
   type UserTemplateIssue,
@@ -38,9 +39,6 @@ const begun = (phase: UserTemplateActivity["phase"], at: string): UserTemplateAc
   lastActivityAt: at,
 })
 
-/** A deck of another shape can lend new ones its look and none of its pages. */
-export const OTHER_SHAPE = "TEMPLATE_CANVAS_UNSUPPORTED"
-
 export const analyzed = (
   draft: UserTemplateDraft,
   { slideCount, recommendedKind: kind, hasUsableShape, warnings, retainedContent }: TemplateAnalysis,
@@ -69,14 +67,15 @@ export const analyzed = (
 
 const otherShape: UserTemplateIssue = {
   severity: "warning",
-  code: OTHER_SHAPE,
+  code: TEMPLATE_CANVAS_UNSUPPORTED,
   message: "The slides are neither 16:9 nor 4:3, so that new decks can have their look and not their pages",
 }
 
 export const confirmed = (draft: UserTemplateDraft, kind: TemplateAssetKind, at: string): UserTemplateDraft => {
   const recommendation = requireRecommendation(draft)
   const needsPages = kind === "layout" || kind === "deck"
-  if (needsPages && draft.warnings.some(({ code }) => code === OTHER_SHAPE)) throw wrongState(otherShape.message)
+  if (needsPages && draft.warnings.some(({ code }) => code === TEMPLATE_CANVAS_UNSUPPORTED))
+    throw wrongState(otherShape.message)
   return {
     ...draft,
     status: "GENERATING",

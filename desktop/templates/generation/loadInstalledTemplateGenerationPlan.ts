@@ -43,7 +43,7 @@ export const loadInstalledTemplateGenerationContext = async (
 ): Promise<string | undefined> => (await loadInstalledTemplateGenerationPlan(project, pageType))?.context
 
 /** One page for each kind that a deck made in one go has, the indispensable ones first. */
-const deckRoles = ["cover", "content", "ending", "data"]
+const deckRoles = ["cover", "content", "ending", "data", "comparison", "process"]
 
 /** What the prompt for a whole deck says of its templates. */
 export const loadInstalledTemplateDeckContext = async (project: TemplateProject): Promise<string | undefined> => {
