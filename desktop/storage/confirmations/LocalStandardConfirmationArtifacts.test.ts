@@ -166,6 +166,18 @@ describe("the second stage of the confirmation", () => {
     )
   })
 
+  it("with a brand or a style alone offers looks, since there are no pages to follow", async () => {
+    using storage = temporaryStorage()
+    const project = await storage.addProject()
+    confirmStage1(project)
+    const workspace_root = "/pack/templates/brands/tern-ferries"
+    selectTemplates(project, { selections: [{ source: "library", kind: "brand", id: "tern-ferries", workspace_root }] })
+    await artifacts.prepareStage2({ project, pageCount: 12 })
+    const document = readDocument(project, "recommendations.stage2.json")
+    expect(document.template_application.value).toContain("tern-ferries")
+    expect(document.design_directions.candidates[0].id).toBe("calm-figures")
+  })
+
   it("follows a confirmed first stage only", async () => {
     using storage = temporaryStorage()
     const project = await storage.addProject()

@@ -75,9 +75,12 @@ export class LocalStandardConfirmationArtifacts {
     const root = await requireConfirmRoot(project)
     const result = readResult(root)
     if (result.stage !== "stage1") throw new Error("Stage 2 requires a confirmed Stage 1 result")
-    const application = templateApplication(readReceipt(root), result.primary_language)
+    const receipt = readReceipt(root)
+    const application = templateApplication(receipt, result.primary_language)
+    // A brand or a style brings colours and fonts, and no pages that could be followed more or less closely.
+    const hasPages = receipt?.selections.some(({ kind }) => kind === "layout" || kind === "deck") ?? false
     const { stage2 } = this.#options.recommendations
-    atomicWriteJson(join(root, STAGE_2_FILE), stage2(result, { pageCount, application }))
+    atomicWriteJson(join(root, STAGE_2_FILE), stage2(result, { pageCount, application, hasPages }))
   }
 
   /** The UI keeps an answer before the project does. One that the project never got has to be given again. */

@@ -17,6 +17,8 @@ export interface Stage2Choices {
   readonly pageCount: number
   /** How the confirmed templates apply, if there are some. */
   readonly application: { readonly value: string } | undefined
+  /** Whether these templates have pages that slides can follow. */
+  readonly hasPages: boolean
 }
 
 /** Writes the documents from which the confirmation UI asks its questions. */

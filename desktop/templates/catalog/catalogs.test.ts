@@ -1,9 +1,11 @@
 import { cpSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
+import sharp from "sharp"
 import { describe, expect, it } from "vitest"
 import { temporaryFolder } from "../../testing/temporaryFolder.ts"
 import { exampleTemplate } from "../testing/exampleTemplates.ts"
 import { shippedTemplate, skillRoot } from "../testing/shippedTemplates.ts"
+import { readPreview } from "./readPreview.ts"
 import { SystemTemplateCatalog } from "./SystemTemplateCatalog.ts"
 import { readTemplateDesign } from "./TemplateDesign.ts"
 import { UserTemplateCatalog } from "./UserTemplateCatalog.ts"
@@ -57,4 +59,16 @@ it("a template's folder tells what nobody has written down", async () => {
     ...{ canvasFormat: "ppt169", pageCount: 12, primaryColor: "#14233B" },
     pageTypes: expect.arrayContaining(["cover", "data", "ending"]),
   })
+})
+
+it("a preview holds its pictures, and large ones no larger than they are seen", async () => {
+  const noise = { type: "gaussian", mean: 128, sigma: 30 } as const
+  const photograph = await sharp({ create: { width: 2400, height: 1600, channels: 3, background: "gray", noise } })
+    .jpeg()
+    .toBuffer()
+  const page = '<svg xmlns="http://www.w3.org/2000/svg"><image href="../images/asset-001.jpg"/></svg>'
+  using template = temporaryFolder({ "templates/01_cover.svg": page, "images/asset-001.jpg": photograph })
+  const { dataUrl = "" } = (await readPreview(template.path)) ?? {}
+  expect(Buffer.from(dataUrl.split(",")[1] ?? "", "base64").toString()).toContain('href="data:image/webp;base64,')
+  expect(dataUrl.length).toBeLessThan(photograph.length / 2)
 })

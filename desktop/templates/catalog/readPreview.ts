@@ -1,11 +1,24 @@
 import { readFile, stat } from "node:fs/promises"
 import { join } from "node:path"
 import type { TemplateAssetPreview } from "@vantelo/contracts/templateAsset"
-import { inlinePreviewAssets } from "./inlinePreviewAssets.ts"
+import { inlinePreviewAssets, type Picture } from "./inlinePreviewAssets.ts"
 import { templatePageNames } from "./TemplateDesign.ts"
 
 /** Written in Base64 it keeps within the three million signs that a preview may have. */
 const LARGEST_PREVIEW = 2_249_979
+
+/** Pages ask for all previews every second. In one of them a larger picture looks no better. */
+const LARGEST_PICTURE = 64 * 2 ** 10
+const WIDEST_PICTURE = 960
+
+const shrunk = async (picture: Picture): Promise<Picture> => {
+  if (picture.bytes.length <= LARGEST_PICTURE || picture.mediaType === "image/svg+xml") return picture
+  // Loaded when the first large picture comes.
+  const { default: sharp } = await import("sharp")
+  const size = { width: WIDEST_PICTURE, withoutEnlargement: true }
+  const bytes = await sharp(picture.bytes).rotate().resize(size).webp({ quality: 75 }).toBuffer()
+  return { mediaType: "image/webp", bytes }
+}
 
 /** The first page of a template, with its pictures. */
 export const readPreview = async (workspace: string): Promise<TemplateAssetPreview | undefined> => {
@@ -13,7 +26,7 @@ export const readPreview = async (workspace: string): Promise<TemplateAssetPrevi
   if (name === undefined) return undefined
   const path = join(workspace, "templates", name)
   if ((await stat(path)).size > LARGEST_PREVIEW) return undefined
-  const svg = Buffer.from(await inlinePreviewAssets(workspace, await readFile(path, "utf8")))
+  const svg = Buffer.from(await inlinePreviewAssets(workspace, await readFile(path, "utf8"), shrunk))
   if (svg.length > LARGEST_PREVIEW) return undefined
   return { kind: "svg", dataUrl: `data:image/svg+xml;base64,${svg.toString("base64")}` }
 }

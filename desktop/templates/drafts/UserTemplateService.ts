@@ -145,7 +145,8 @@ export class UserTemplateService {
     await this.#requireUniqueName(name, draftId)
     const { workspaceRoot, contentDigest } = await files.publishDraft(draftId, draftId)
     const { name: _heading, ...design } = await readTemplateDesign(workspaceRoot)
-    const preview = await readPreview(workspaceRoot)
+    // Whatever is wrong with a picture of it, the template can be used.
+    const preview = await readPreview(workspaceRoot).catch(() => undefined)
     const template: UserTemplateAsset = {
       ...{ schemaVersion: 1, key: `user:${draftId}`, id: draftId, name, kind, source: "user", status: "PUBLISHED" },
       ...{ summary: replaced?.summary ?? "", keywords: replaced?.keywords ?? [], contentDigest },

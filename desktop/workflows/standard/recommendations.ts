@@ -40,7 +40,10 @@ const stage1Recommendation = (
   content_divergence: { value: "" },
 })
 
-const stage2Recommendation = (result: Stage1Result, { pageCount, application }: Stage2Choices): Stage2Recommendations =>
+const stage2Recommendation = (
+  result: Stage1Result,
+  { pageCount, application, hasPages }: Stage2Choices,
+): Stage2Recommendations =>
   stage2RecommendationsResponseSchema.parse({
     stage: "stage2",
     lang: displayLanguage(result.primary_language),
@@ -59,7 +62,7 @@ const stage2Recommendation = (result: Stage1Result, { pageCount, application }: 
     proactive_narration_audio: { value: false },
     refine_spec: { value: false },
     design_spec_depth: { value: "brief" },
-    design_directions: { selected: 0, candidates: application ? templateDirections : builtInDirections },
+    design_directions: { selected: 0, candidates: hasPages ? templateDirections : builtInDirections },
     template_application: application,
     audience: { value: result.audience },
     communication_intent: { value: result.communication_intent },
