@@ -1,7 +1,8 @@
-import { cpSync, existsSync, mkdirSync, readdirSync } from "node:fs"
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { type Answer, call } from "../engine/testing/answers.ts"
 import type { Conversation } from "../engine/testing/conversation.ts"
 import * as ScriptedModel from "../engine/testing/ScriptedModel.ts"
 import { PythonRunner } from "./runtime/skillPack/PythonRunner.ts"
@@ -53,19 +54,35 @@ const pickDeck = async (page: Page) => {
   return (await picking).token
 }
 
+const SAVE = "vantelo_save_user_template_page"
+
+/** A model that forgets half of what a page's root must say, hears so, and mends it. */
+const forgetful = (script: (conversation: Conversation) => Answer, forgotten: number) => {
+  const drawn: number[] = []
+  return {
+    drawn,
+    script: (conversation: Conversation): Answer => {
+      const results = conversation.results.filter(({ output }) => !output.includes("must declare"))
+      const answer = script({ ...conversation, results })
+      if (typeof answer !== "object" || !("name" in answer) || answer.name !== SAVE) return answer
+      const page = JSON.parse(answer.input) as { readonly pageNumber: number; readonly svg: string }
+      const isFirstTry = page.pageNumber === forgotten && !drawn.includes(forgotten)
+      drawn.push(page.pageNumber)
+      return isFirstTry ? call(SAVE, { ...page, svg: page.svg.replace(/ data-pptx-master="\w+"/, "") }) : answer
+    },
+  }
+}
+
+/** What the deck says, as its reader finds it. */
+const wordsOf = (draft: string): readonly string[] =>
+  JSON.parse(readFileSync(join(draft, "analysis/content-policy.json"), "utf8")).blocked
+
 test(
   "a deck becomes a template, although the application dies after its third page, and the template a new deck",
   async () => {
-    const { script, silences } = hesitating("vantelo_save_user_template_page4")
-    const drawn: number[] = []
-    const listening = (conversation: Conversation) => {
-      const answer = script(conversation)
-      if (typeof answer === "object" && "name" in answer && answer.name === "vantelo_save_user_template_page") {
-        drawn.push(JSON.parse(answer.input).pageNumber)
-      }
-      return answer
-    }
-    await using model = await ScriptedModel.open(listening, { key: "secret" })
+    const { script: hesitant, silences } = hesitating(`${SAVE}4`)
+    const { script, drawn } = forgetful(hesitant, 2)
+    await using model = await ScriptedModel.open(script, { key: "secret" })
     await using first = new RunningVantelo({ model: model.baseURL })
     let page = await first.page()
     let ask = asking(page)
@@ -86,7 +103,7 @@ test(
     expect(recommendation).toMatchObject({ kind: "deck", slideCount: 12 })
     await ask("vanteloTemplates.confirmBrief", { draftId, kind: "deck" })
     await silences[0]
-    expect(drawn).toEqual([1, 2, 3])
+    expect(drawn).toEqual([1, 2, 2, 3])
 
     await using second = await first.killed()
     page = await second.page()
@@ -94,7 +111,7 @@ test(
     expect(await draftOf()).toMatchObject({ status: "PAUSED", pausedFrom: "GENERATING", executionStatus: "IDLE" })
     await ask("vanteloTemplates.resume", draftId)
     const { warnings } = await reaches("WAITING_PUBLICATION")
-    expect(drawn).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12])
+    expect(drawn).toEqual([1, 2, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12])
 
     const publication = { draftId, name: "Quarterly", saveWithWarnings: warnings.length > 0 }
     const { template } = await ask("vanteloTemplates.publish", publication)
@@ -105,6 +122,12 @@ test(
       readdirSync(join(library, "templates")).length,
       existsSync(join(library, "../../drafts", draftId)),
     ]).toEqual([13, false])
+
+    const texts = readdirSync(join(library, "templates")).map((name) =>
+      readFileSync(join(library, "templates", name), "utf8"),
+    )
+    const words = wordsOf(library)
+    expect([words.length > 50, words.filter((each) => texts.join("").includes(each))]).toEqual([true, []])
 
     const { key, runtimeVersion, contentDigest } = template
     const { project } = await ask("vanteloProjects.create", {
