@@ -30,6 +30,10 @@ const unreported: ReadonlySet<string | undefined> = new Set([
   "PLAN_BLOCKED",
   "STORAGE_UNAVAILABLE",
   "EXPORT_TASK_NOT_FOUND",
+  "TEMPLATE_NOT_FOUND",
+  "TEMPLATE_NAME_CONFLICT",
+  "TEMPLATE_TASK_ACTIVE",
+  "TEMPLATE_VALIDATION_BLOCKED",
 ])
 
 export const projectFailureCode: FailureCode = (cause) => {

@@ -154,7 +154,13 @@ describe("a template", () => {
   const digest = "a".repeat(64)
   const common = { schemaVersion: 1, key: "deck", id: "plain", name: "Plain", kind: "deck", summary: "" } as const
   const lists = { keywords: [], pageTypes: [] }
-  const system: TemplateAsset = { ...common, ...lists, runtimeVersion: version, source: "system" }
+  const system: TemplateAsset = {
+    ...common,
+    ...lists,
+    canvasFormat: "ppt43",
+    runtimeVersion: version,
+    source: "system",
+  }
   const times = { createdAt: "2026-03-01T09:00:00Z", updatedAt: "2026-03-01T09:00:00Z" }
   const user: TemplateAsset = { ...system, ...times, source: "user", status: "PUBLISHED", contentDigest: digest }
   const selection = { key: "deck", runtimeVersion: version }
@@ -186,6 +192,7 @@ describe("a template", () => {
       "templates/a",
       "templates/a/cover.svg",
     ])
+    expect(project.canvasFormat).toBe("ppt43")
     expect(project.template).toEqual({ ...chosen, id: "plain", name: "Plain", kind: "deck" })
     found = system
     expect((await create(app, selection)).project.template).toMatchObject({ source: "system" })
