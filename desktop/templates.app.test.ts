@@ -131,7 +131,9 @@ test(
 
     const { key, runtimeVersion, contentDigest } = template
     const { project } = await ask("vanteloProjects.create", {
-      ...{ name: "Ferries", workflowType: "quick-generate", language: "en" },
+      name: "Ferries",
+      workflowType: "quick-generate",
+      language: "en",
       template: { source: "user", key, runtimeVersion, contentDigest },
     })
     const brief = { projectId: project.id, projectRevision: 0, prompt: "Why the ferry pays", pageCount: 3 }

@@ -55,7 +55,11 @@ export const completeTemplate = (wish: TemplateWish): object => {
   const logo = evidence.approvedAssets.find(({ mediaType }) => mediaType === "image")
   const colors = evidence.colors.map((color) => `- ${color}`).join("\n")
   return {
-    ...{ draftId, kind, pages: [], retainedContent: [], warnings: [] },
+    draftId,
+    kind,
+    pages: [],
+    retainedContent: [],
+    warnings: [],
     designSpec: `---\nkind: ${kind}\n${kind}_id: ${draftId}\n---\n\n# Our look\n\nFont: ${evidence.fonts[0] ?? "Arial"}\n\n${colors}\n`,
     approvedAssetIds: hasPages(wish) && logo ? [logo.id] : [],
     ...(hasPages(wish) && { pageCount: evidence.pages.length }),

@@ -1,12 +1,7 @@
-import { renameSync } from "node:fs"
-import { copyFile, mkdir, rm, writeFile } from "node:fs/promises"
-import { dirname, join } from "node:path"
 import { text, trimmedText } from "@vantelo/contracts/conventions"
 import { templateAssetKindSchema, type TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
-import { onceReleased } from "@vantelo/desktop/files/onceReleased"
 import { inTurn } from "@vantelo/desktop/lifecycle/project/inTurn"
 import { frontMatterOf, headingOf } from "@vantelo/desktop/templates/catalog/TemplateDesign"
-import { findOwnedFolder, removeOwnedFolder } from "@vantelo/desktop/templates/ownedFolder"
 import { APPROVED_REFERENCE } from "@vantelo/desktop/templates/pages/assertSafeTemplateSvg"
 import {
   draftIdSchema,
@@ -17,17 +12,8 @@ import {
   templateSvgSchema,
 } from "@vantelo/desktop/templates/pages/stagedPages"
 import { LONGEST_DESIGN_SPEC } from "@vantelo/desktop/templates/pages/templateLimits"
-import {
-  type GeneratedTemplatePage,
-  templatePageName,
-} from "@vantelo/desktop/templates/pages/validateGeneratedTemplatePage"
-import {
-  type ApprovedAsset,
-  ASSET_ID,
-  installedPath,
-  readApprovedAssets,
-  requireApprovedAssetSource,
-} from "@vantelo/desktop/templates/source/approvedAssets"
+import type { GeneratedTemplatePage } from "@vantelo/desktop/templates/pages/validateGeneratedTemplatePage"
+import { type ApprovedAsset, ASSET_ID, readApprovedAssets } from "@vantelo/desktop/templates/source/approvedAssets"
 import { type ContentPolicy, readContentPolicy } from "@vantelo/desktop/templates/source/contentPolicy"
 import { readTemplateImport } from "@vantelo/desktop/templates/source/TemplateImport"
 import { templateCanvasOf } from "@vantelo/desktop/templates/source/templateCanvas"
@@ -36,6 +22,7 @@ import { boundDraft } from "../boundDraft.ts"
 import { type PluginOptions, pluginServices } from "../PluginServices.ts"
 import { answer, defineTool } from "../Tool.ts"
 import { acceptedTemplatePage, sourceWords } from "./acceptedTemplatePage.ts"
+import { type CompleteTemplate, installTemplate } from "./installTemplate.ts"
 
 const page = z.strictObject({ pageNumber: z.int().min(1).max(99), role: pageRoleSchema, svg: templateSvgSchema })
 
@@ -73,18 +60,12 @@ export const publishUserTemplateTool = (options: PluginOptions) =>
         const { folder } = boundDraft(pluginServices(options), options, context, args)
         const { draftId, kind } = args
         const template = await completeTemplate(folder, args)
-        await install(folder, template)
+        await installTemplate(folder, template)
         const assetIds = template.assets.map(({ id }) => id)
         const result = { draftId, kind, pageCount: template.pages.length, assetIds }
         return answer("The template is complete", result)
       }),
   })
-
-interface CompleteTemplate {
-  readonly designSpec: string
-  readonly pages: readonly GeneratedTemplatePage[]
-  readonly assets: readonly ApprovedAsset[]
-}
 
 /** All that the template will hold, checked. */
 const completeTemplate = async (folder: string, args: TemplateArguments): Promise<CompleteTemplate> => {
@@ -159,23 +140,4 @@ const assetsOf = async (
   if (unknown.length > 0) throw new Error(`These assets are not approved: ${unknown.join(", ")}`)
   if (unlisted.length > 0) throw new Error(`approvedAssetIds must list ${unlisted.join(", ")}`)
   return approved.filter(({ id }) => wanted.has(id))
-}
-
-/** Takes the place of what an earlier turn has left, so that nothing of that stays. */
-const install = async (folder: string, { designSpec, pages, assets }: CompleteTemplate): Promise<void> => {
-  const next = join(folder, ".template-next")
-  await rm(next, { recursive: true, force: true })
-  for (const name of ["templates", "images", "icons/imported"]) await mkdir(join(next, name), { recursive: true })
-  await writeFile(join(next, "templates", "design_spec.md"), designSpec)
-  for (const each of pages) await writeFile(join(next, "templates", templatePageName(each)), each.svg)
-  for (const asset of assets) {
-    const path = join(next, installedPath(asset))
-    await mkdir(dirname(path), { recursive: true })
-    await copyFile(await requireApprovedAssetSource(folder, asset), path)
-  }
-  for (const name of ["templates", "images", "icons"]) {
-    if (await findOwnedFolder(folder, name)) await removeOwnedFolder(folder, name)
-    onceReleased(() => renameSync(join(next, name), join(folder, name)))
-  }
-  await rm(next, { recursive: true, force: true })
 }

@@ -15,7 +15,11 @@ import { templateFailureCode } from "./templateFailureCode.ts"
 import { VanteloDesktopUserTemplateService } from "./VanteloDesktopUserTemplateService.ts"
 
 const analysis: TemplateAnalysis = {
-  ...{ slideCount: 2, recommendedKind: "deck", hasUsableShape: true, warnings: [], retainedContent: [] },
+  slideCount: 2,
+  recommendedKind: "deck",
+  hasUsableShape: true,
+  warnings: [],
+  retainedContent: [],
 }
 
 /** The channels of the template centre, over real storage. Reading a deck lasts until the test ends it. */
@@ -36,7 +40,11 @@ const open = () => {
   const templates = new UserTemplateService({ repository, files, runtime, authoring: { author: missing }, now })
   const onError = vi.fn()
   const service = new VanteloDesktopUserTemplateService({
-    ...{ templates, onError, runtimeVersion: "6.4.0", canMakeTemplates: true, systemCatalog: undefined },
+    templates,
+    onError,
+    runtimeVersion: "6.4.0",
+    canMakeTemplates: true,
+    systemCatalog: undefined,
     userCatalog: new UserTemplateCatalog(repository, files),
     id: () => "one",
   })

@@ -46,7 +46,11 @@ export const createTemplates = (database: ProductDatabase, options: TemplatesOpt
   const compatibility =
     runtime &&
     new TemplateCompatibilityService({
-      ...{ repository, files, runtime, runtimeVersion, now },
+      repository,
+      files,
+      runtime,
+      runtimeVersion,
+      now,
       onError: (templateId, error) => report({ type: "template.compatibility.item-failed", templateId, error }),
     })
   const upgrades =
@@ -57,7 +61,10 @@ export const createTemplates = (database: ProductDatabase, options: TemplatesOpt
     })
 
   const service = new VanteloDesktopUserTemplateService({
-    ...{ systemCatalog, userCatalog, templates, runtimeVersion },
+    systemCatalog,
+    userCatalog,
+    templates,
+    runtimeVersion,
     canMakeTemplates: runtime !== undefined,
     id: randomUUID,
     onError: (operation, error) => report({ type: "template.operation.failed", operation, error }),

@@ -37,7 +37,7 @@ export const isReplaceable = (element: Element): boolean =>
   element.hasAttribute("data-pptx-replace-with") ||
   ["picture", "media"].includes(element.getAttribute("data-pptx-placeholder")?.toLowerCase() ?? "")
 
-export const isFixed = (element: Element): boolean => element.getAttribute(FIXED) === "true"
+const isFixed = (element: Element): boolean => element.getAttribute(FIXED) === "true"
 
 export const structureOf = (element: Element, rules: StructureRules = {}, isText = false): PageStructure => {
   const inText = isText || element.localName === "text"

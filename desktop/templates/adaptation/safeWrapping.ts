@@ -42,7 +42,7 @@ const numbersOf = (written: string | null) => {
 }
 
 /** Whether lines begin below one another where the text does, and end above the bottom of its area. */
-export const wrappingPositions = (text: Element, lines: readonly Element[], template: Element): boolean => {
+const wrappingPositions = (text: Element, lines: readonly Element[], template: Element): boolean => {
   if (lines.length === 0) return true
   const fontSize = coordinate(text, "font-size", 16, 16)
   const [left, baseline] = [coordinate(text, "x", NaN, fontSize), coordinate(text, "y", NaN, fontSize)]

@@ -23,10 +23,7 @@ const likeContent: ReadonlySet<string> = new Set([
 ])
 
 /** The pages of a template on which one of this type can be built, the fitting ones first found. */
-export const candidatesFor = (
-  candidates: readonly TemplateCandidate[],
-  pageType: string,
-): readonly TemplateCandidate[] => {
+const candidatesFor = (candidates: readonly TemplateCandidate[], pageType: string): readonly TemplateCandidate[] => {
   const exact = candidates.filter(({ role }) => role === pageType)
   const generic = likeContent.has(pageType) ? candidates.filter(({ role }) => role === "content") : []
   const unnamed = candidates.filter(({ role }) => role === undefined)

@@ -4,7 +4,7 @@ import { canonicalizeSvg } from "../../runtime/svg/canonicalizeSvg.ts"
 import { fontMetricsIn } from "../../runtime/svg/fontMetricsIn.ts"
 import { shippedPages, skillRoot } from "../testing/shippedTemplates.ts"
 import { candidateOf } from "./templateCandidate.ts"
-import { findTemplateViolation, SOURCE } from "./templateAdaptationViolation.ts"
+import { templateAdaptationViolation, SOURCE } from "./templateAdaptationViolation.ts"
 
 const faithful = findTemplateAdaptation("template-faithful")!
 const reflow = findTemplateAdaptation("template-reflow")!
@@ -21,7 +21,7 @@ describe("a page that follows its template", () => {
     expect(pages.length).toBeGreaterThan(50)
     const refused = pages.flatMap((page) => {
       const written = page.content.replaceAll(/>[^<>{}]*\p{L}[^<>{}]*</gu, ">Harbour 港口<")
-      const violation = findTemplateViolation(faithful, [page], saved(written, page.relative))
+      const violation = templateAdaptationViolation(faithful, [page], saved(written, page.relative))
       return violation ? [{ page, violation }] : []
     })
     expect(refused).toEqual([])
@@ -75,7 +75,7 @@ describe("a page with a change", () => {
       [faithful, strictly],
       [reflow, withReflow],
     ] as const) {
-      const violation = findTemplateViolation(policy, [candidate], svg)
+      const violation = templateAdaptationViolation(policy, [candidate], svg)
       if (place === undefined) expect(violation).toBeUndefined()
       else expect(violation?.place).toContain(place)
     }
@@ -83,11 +83,11 @@ describe("a page with a change", () => {
 
   it("of colours passes where a brand brings them", () => {
     const svg = changed('fill="#0B3C49"', 'fill="#A62B1F"')
-    expect(findTemplateViolation(faithful, [candidate], svg, { restyled: true })).toBeUndefined()
+    expect(templateAdaptationViolation(faithful, [candidate], svg, { restyled: true })).toBeUndefined()
   })
 
   it("names its source among those that were offered", () => {
-    const violation = findTemplateViolation(faithful, [candidate], saved(candidate.content, "09_data.svg"))
+    const violation = templateAdaptationViolation(faithful, [candidate], saved(candidate.content, "09_data.svg"))
     expect(violation?.place).toContain("02_content.svg")
   })
 })

@@ -21,7 +21,7 @@ export interface TemplateViolation {
 type Policy = Pick<TemplateAdaptationPolicy, "id" | "allowTextReflow">
 
 /** What a page has to give back of the template page that it names as its source. */
-export const findTemplateViolation = (
+export const templateAdaptationViolation = (
   { id, allowTextReflow }: Policy,
   candidates: readonly TemplatePage[],
   generatedSvg: string,
@@ -50,9 +50,3 @@ const canonical = (svg: string) => {
   parseTemplatePage(svg)
   return parseTemplatePage(canonicalizeSvg(svg))
 }
-
-export const templateAdaptationViolation = (
-  policy: Policy,
-  candidates: readonly TemplatePage[],
-  generatedSvg: string,
-): string | undefined => findTemplateViolation(policy, candidates, generatedSvg)?.message

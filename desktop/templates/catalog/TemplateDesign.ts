@@ -33,7 +33,7 @@ export const templatePageNames = async (workspace: string): Promise<readonly str
     .map(({ name }) => name)
     .toSorted()
 
-export const readDesignSpec = async (workspace: string): Promise<string> => {
+const readDesignSpec = async (workspace: string): Promise<string> => {
   const names = await readdir(join(workspace, "templates"))
   const name = names.find((each) => each === DESIGN_SPEC || kindOfDesignSpec(each)) ?? DESIGN_SPEC
   return readFile(join(workspace, "templates", name), "utf8")

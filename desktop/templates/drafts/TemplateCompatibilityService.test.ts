@@ -29,7 +29,11 @@ const open = async () => {
     return { outcome: "migratable", runtimeVersion }
   })
   const service = new TemplateCompatibilityService({
-    ...{ repository, files, runtimeVersion, runtime: { checkTemplateCompatibility: check }, onError: vi.fn() },
+    repository,
+    files,
+    runtimeVersion,
+    runtime: { checkTemplateCompatibility: check },
+    onError: vi.fn(),
     now: () => "2026-03-02T09:00:00.000Z",
   })
   return Object.assign(storage, { repository, service, check })
@@ -39,11 +43,17 @@ it("templates come along to a new skill pack if they pass its check, each by its
   using app = await open()
   const report = await app.service.reconcile(new AbortController().signal)
   expect(Object.fromEntries(report.map(({ templateId, outcome }) => [templateId, outcome]))).toEqual({
-    ...{ old: "migrated", broken: "needs-update", drafted: "deferred", current: "unchanged" },
+    old: "migrated",
+    broken: "needs-update",
+    drafted: "deferred",
+    current: "unchanged",
   })
   const states = (await app.repository.listTemplates()).items.map((template) => [template.id, template.status])
   expect(Object.fromEntries(states)).toEqual({
-    ...{ old: "PUBLISHED", broken: "NEEDS_UPDATE", drafted: "NEEDS_UPDATE", current: "PUBLISHED" },
+    old: "PUBLISHED",
+    broken: "NEEDS_UPDATE",
+    drafted: "NEEDS_UPDATE",
+    current: "PUBLISHED",
   })
   expect(await app.repository.findTemplateById("old")).toMatchObject({ runtimeVersion })
 })

@@ -13,8 +13,11 @@ import { UserTemplateService } from "./UserTemplateService.ts"
 import type { TemplateAuthoring } from "./VanteloUserTemplateAuthoringAdapter.ts"
 
 const analysis: TemplateAnalysis = {
-  ...{ slideCount: 12, recommendedKind: "deck", hasUsableShape: true },
-  ...{ warnings: ["2 hidden slides are used as well"], retainedContent: ["logo.png"] },
+  slideCount: 12,
+  recommendedKind: "deck",
+  hasUsableShape: true,
+  warnings: ["2 hidden slides are used as well"],
+  retainedContent: ["logo.png"],
 }
 const passed: TemplateVerdict = { passed: true, issues: [], previewCreated: true }
 

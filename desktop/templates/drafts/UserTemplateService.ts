@@ -48,12 +48,17 @@ export class UserTemplateService {
     const at = this.#options.now()
     const { suggestedName, brief, runtimeVersion } = fields
     return this.#saveNew({
-      ...{ schemaVersion: 1, id: templateId, operation: "create", status: "ANALYZING", runtimeVersion },
+      schemaVersion: 1,
+      id: templateId,
+      operation: "create",
+      status: "ANALYZING",
+      runtimeVersion,
       ...(suggestedName && { suggestedName }),
       ...(brief && { brief }),
       activity: { phase: "ANALYZING_SOURCE", stageStartedAt: at, lastActivityAt: at },
       warnings: [],
-      ...{ createdAt: at, updatedAt: at },
+      createdAt: at,
+      updatedAt: at,
     })
   }
 
@@ -91,7 +96,9 @@ export class UserTemplateService {
     await this.#options.authoring.author({
       draftId,
       draftPath: reference.projectPath,
-      ...{ kind, evidence, signal },
+      kind,
+      evidence,
+      signal,
       brief: draft.brief,
       repairFeedback: drafts.repairFeedbackOf(draft),
       onProgress: (report) => this.#report(draftId, report),
@@ -104,7 +111,9 @@ export class UserTemplateService {
     const { kind } = drafts.requireRecommendation(draft)
     const verdict = await this.#runtime.validateTemplate({
       draft: await this.#reference(draft),
-      ...{ kind, signal, preview: true },
+      kind,
+      signal,
+      preview: true,
     })
     return this.#save(drafts.validated(draft, verdict, this.#options.now()))
   }
@@ -148,8 +157,16 @@ export class UserTemplateService {
     // Whatever is wrong with a picture of it, the template can be used.
     const preview = await readPreview(workspaceRoot).catch(() => undefined)
     const template: UserTemplateAsset = {
-      ...{ schemaVersion: 1, key: `user:${draftId}`, id: draftId, name, kind, source: "user", status: "PUBLISHED" },
-      ...{ summary: replaced?.summary ?? "", keywords: replaced?.keywords ?? [], contentDigest },
+      schemaVersion: 1,
+      key: `user:${draftId}`,
+      id: draftId,
+      name,
+      kind,
+      source: "user",
+      status: "PUBLISHED",
+      summary: replaced?.summary ?? "",
+      keywords: replaced?.keywords ?? [],
+      contentDigest,
       ...design,
       ...(preview && { preview }),
       runtimeVersion: draft.runtimeVersion,
@@ -234,7 +251,13 @@ export class UserTemplateService {
   ): Promise<UserTemplateDraft> {
     const at = this.#options.now()
     return this.#saveNew({
-      ...{ schemaVersion: 1, id, operation, status: "ANALYZING", runtimeVersion, templateId: id, suggestedName: name },
+      schemaVersion: 1,
+      id,
+      operation,
+      status: "ANALYZING",
+      runtimeVersion,
+      templateId: id,
+      suggestedName: name,
       recommendation: {
         kind,
         title: drafts.titles[kind],
@@ -242,7 +265,8 @@ export class UserTemplateService {
         evidence: ["Existing published template"],
       },
       warnings: [],
-      ...{ createdAt: at, updatedAt: at },
+      createdAt: at,
+      updatedAt: at,
     })
   }
 

@@ -26,7 +26,12 @@ const open = async (savedPages: number) => {
   const adapter = new VanteloUserTemplateAuthoringAdapter(sessions, work, () => clock.now)
   const author = (fields: object = {}) =>
     adapter.author({
-      ...{ draftId: "one", draftPath, kind: "deck", evidence, onProgress, repairFeedback: [] },
+      draftId: "one",
+      draftPath,
+      kind: "deck",
+      evidence,
+      onProgress,
+      repairFeedback: [],
       signal: new AbortController().signal,
       ...fields,
     })

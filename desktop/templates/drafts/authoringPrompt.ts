@@ -30,7 +30,8 @@ export const authoringPrompt = (wish: AuthoringWish, resume: AuthoringProgress |
   const { draftId, kind, brief, evidence, repairFeedback } = wish
   const payload = {
     schemaVersion: 1,
-    ...{ draftId, kind },
+    draftId,
+    kind,
     ...(brief?.trim() && { brief: brief.trim() }),
     evidence,
     ...(repairFeedback.length > 0 && { repairFeedback }),

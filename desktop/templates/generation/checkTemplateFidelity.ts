@@ -4,7 +4,7 @@ import { readIfThere } from "../../files/readIfThere.ts"
 import { checkInstalledTemplateFidelity } from "../../runtime/templates/checkInstalledTemplateFidelity.ts"
 import { PROJECT_FILE } from "../../storage/projectSnapshotFile.ts"
 import { readConfirmedTemplateAdaptation } from "../adaptation/readConfirmedTemplateAdaptation.ts"
-import { findTemplateViolation } from "../adaptation/templateAdaptationViolation.ts"
+import { templateAdaptationViolation } from "../adaptation/templateAdaptationViolation.ts"
 import { loadInstalledTemplateGenerationPlan } from "./loadInstalledTemplateGenerationPlan.ts"
 
 /**
@@ -22,7 +22,7 @@ export const checkTemplateFidelity = async (
   const plan = await loadInstalledTemplateGenerationPlan({ projectPath }, roleOf(generatedSvg))
   if (!plan?.policy || plan.candidates.length === 0) return checkInstalledTemplateFidelity(projectPath, generatedSvg)
   const { policy, candidates, restyled } = plan
-  const violation = findTemplateViolation(policy, candidates, generatedSvg, { restyled })
+  const violation = templateAdaptationViolation(policy, candidates, generatedSvg, { restyled })
   if (!violation) return []
   const { message, place } = violation
   return [{ severity: "error", scope: "template-adaptation", message: place ? `${message}（${place}）` : message }]

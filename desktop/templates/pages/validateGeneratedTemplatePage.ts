@@ -94,7 +94,7 @@ const carrierComplaints = (type: string, kind: string, { tag, attributes }: Mark
 }
 
 /** The elements that lie in no other one. */
-export const directElements = (markup: string): readonly MarkupElement[] => {
+const directElements = (markup: string): readonly MarkupElement[] => {
   const found: MarkupElement[] = []
   let depth = 0
   const tags = markup.replaceAll(/<!--[^]*?-->/g, "").matchAll(/<(\/?)([a-z][\w:-]*)((?:"[^"]*"|'[^']*'|[^>"'])*)>/gi)

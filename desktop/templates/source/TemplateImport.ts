@@ -42,7 +42,7 @@ const importSchema = z.object({
   warnings: texts,
 })
 
-export interface ReadImport {
+interface ReadImport {
   readonly template: TemplateImport
   /** All that the manifest says, also what nobody here knows. */
   readonly manifest: object

@@ -8,7 +8,7 @@ const patterns = {
   "root-group-bounds": /Detected \d+ visible root-level <g> module\(s\) without explicit data-pptx-bounds/,
 } as const
 
-export type DegradationKind = keyof typeof patterns
+type DegradationKind = keyof typeof patterns
 
 export interface Degradable {
   readonly kind: DegradationKind
@@ -24,8 +24,6 @@ export const degradableOf = (message: string): Degradable | undefined => {
   }
   return undefined
 }
-
-export const userTemplateDegradationKind = (message: string): DegradationKind | undefined => degradableOf(message)?.kind
 
 /** Whether another check would mend all that is wrong. */
 export const hasOnlyDegradableUserTemplateErrors = (

@@ -33,7 +33,7 @@ interface Box {
 const silent = ["g", "title", "desc", "metadata"]
 
 /** Nothing for a group with paths and texts, whose sizes nobody here knows. */
-export const simpleGroupBounds = (group: Element): Box | undefined => {
+const simpleGroupBounds = (group: Element): Box | undefined => {
   const elements = [...withDescendants(group)]
   if (elements.some((each) => each.hasAttribute("transform"))) return undefined
   const boxes = elements.filter(({ localName }) => !silent.includes(localName ?? "")).map(simpleShapeBounds)
