@@ -56,7 +56,7 @@ const templatePage = ({ prompt, results }: Conversation) => {
 
 const template = (conversation: Conversation) => {
   const wish = templateWish(conversation.prompt)
-  return wish && once("vantelo_publish_user_template", completeTemplate(wish))(conversation)
+  return wish && once("vantelo_publish_user_template", () => completeTemplate(wish))(conversation)
 }
 
 /** In the order in which they are called. Each gives the input of its next call, if there is one. */
