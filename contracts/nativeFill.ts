@@ -8,6 +8,7 @@ import {
   text,
   timestampSchema,
   trimmedText,
+  uuidSchema,
 } from "./conventions.ts"
 import { strictResponseOf } from "./envelope.ts"
 import { vanteloExportActionResponseSchema } from "./export.ts"
@@ -268,6 +269,7 @@ export const vanteloNativeFillSaveAsRequestSchema = planProjectRequestSchema
 export const vanteloNativeFillImportRequestSchema = planCommandRequestSchema.extend({
   role: nativeFillSourceRoleSchema,
 })
+export const vanteloNativeFillRemoveSourceRequestSchema = planCommandRequestSchema.extend({ sourceId: uuidSchema })
 export const vanteloNativeFillStartRequestSchema = planCommandRequestSchema
 export const vanteloNativeFillReviseRequestSchema = planCommandRequestSchema.extend({
   expectedPlanRevision: naturalNumber,
@@ -293,6 +295,12 @@ export const nativeFillChannels = {
   nativeFillImport: channel(
     "vantelo:workspace:native-fill-import",
     () => vanteloNativeFillImportRequestSchema,
+    () => vanteloNativeFillWorkspaceResponseSchema,
+    ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "STALE_REVISION", "PLAN_BLOCKED", "WORKSPACE_COMMAND_FAILED"],
+  ),
+  nativeFillRemoveSource: channel(
+    "vantelo:workspace:native-fill-remove-source",
+    () => vanteloNativeFillRemoveSourceRequestSchema,
     () => vanteloNativeFillWorkspaceResponseSchema,
     ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "STALE_REVISION", "WORKSPACE_COMMAND_FAILED"],
   ),

@@ -165,7 +165,7 @@ export const workflowFailureSchema = z.strictObject({
   code: identifierSchema,
   class: workflowFailureClassSchema,
   messageKey: identifierSchema,
-  /** What the agent has said, where that is the reason. */
+  /** What the agent has said, where that is the reason, or the document that can't be read. */
   words: trimmedText(1, 1000).optional(),
   resumeAction: workflowResumeActionSchema,
 })

@@ -2,13 +2,16 @@ import { randomUUID } from "node:crypto"
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { setTimeout as pause } from "node:timers/promises"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { GenerationWorkflowRunAdapter } from "@vantelo/desktop/lifecycle/generation/GenerationWorkflowRunAdapter"
 import { SqliteWorkflowPersistence } from "@vantelo/desktop/lifecycle/workflow/SqliteWorkflowPersistence"
 import { prepareDevelopmentRuntime } from "@vantelo/desktop/runtime/developmentRuntime"
 import { pythonExecutable } from "@vantelo/desktop/runtime/testing/pythonExecutable"
+import { LocalNativeFillArtifactStore } from "@vantelo/desktop/storage/documents/LocalNativeFillArtifactStore"
 import { findProject } from "@vantelo/desktop/storage/SqliteProjectRepository"
 import { temporaryStorage } from "@vantelo/desktop/storage/testing/temporaryStorage"
 import { drawPage } from "@vantelo/desktop/testing/presentationPages"
+import { exampleLibrary } from "@vantelo/desktop/workflows/testing/exampleFill"
 import { beforeAll, describe, expect, it } from "vitest"
 import plugin from "./main.ts"
 import type { ToolAnswer } from "./Tool.ts"
@@ -18,9 +21,10 @@ const sources = join(import.meta.dirname, "..")
 beforeAll(() => prepareDevelopmentRuntime(sources))
 
 /** A quick project in the hands of the agent, and the tools that the engine would call. */
-const open = async () => {
+const open = async (fields: Partial<ProjectSnapshot> = {}) => {
   const storage = temporaryStorage()
-  const { id } = await storage.addProject({ workflowType: "quick-generate", status: "GENERATING", sessionId: "ses_1" })
+  const quick = { workflowType: "quick-generate", status: "GENERATING", sessionId: "ses_1" } as const
+  const { id } = await storage.addProject({ ...quick, ...fields })
   const project = () => findProject(storage.database, id)!
   const { tool } = await plugin.server(
     {},
@@ -148,6 +152,28 @@ describe("the tools of the presentation", { timeout: 120_000 }, () => {
     await expect(deck.call("vantelo_save_page", deck.page(1), "ses_2")).rejects.toThrow(message)
     await expect(deck.call("vantelo_runtime_capabilities", { projectId: "another" })).rejects.toThrow(message)
     expect(await deck.call("vantelo_runtime_capabilities")).toMatchObject({ runtimeVersion: "6.4.0" })
+  })
+
+  it("keep the first plan for a deck that is filled, and name the places that the deck doesn't have", async () => {
+    using deck = await open({ workflowType: "fill-native-pptx", status: "MAPPING_CONTENT" })
+    const artifacts = new LocalNativeFillArtifactStore()
+    await artifacts.saveLibrary(deck.project(), exampleLibrary)
+    const layoutRationale = { pattern: "title", whyFit: "It opens the deck", risk: "" }
+    const planWith = (slotId: string, text: string) => ({
+      schemaVersion: 1,
+      slides: [{ sourceSlide: 1, purpose: "Open", layoutRationale, replacements: [{ slotId, text }] }],
+    })
+    await expect(deck.call("vantelo_save_fill_plan", planWith("subtitle", "Ships"))).rejects.toThrow(
+      "Invalid arguments: slides.0: text_slot_missing subtitle",
+    )
+    for (const text of ["31 ships", "32 ships"]) {
+      const saved = await deck.call("vantelo_save_fill_plan", planWith("title", text))
+      expect(saved).toMatchObject({ revision: 0, slideCount: 1 })
+    }
+    expect((await artifacts.load(deck.project())).plan).toMatchObject({
+      status: "draft",
+      slides: [{ replacements: [{ text: "31 ships" }], tableEdits: [], chartEdits: [] }],
+    })
   })
 
   it("bring pictures to the folder from which they can be edited, whatever they are called", async () => {

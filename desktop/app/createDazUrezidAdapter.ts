@@ -22,24 +22,22 @@ export const resolveDazUrezidSkillRoot = ({
   return [join(userDataRoot, "runtime", "daz-urezid", pack), join(bundledDazUrezidRoot, pack)].find(existsSync)
 }
 
-/** The interpreter and whoever finds the skill pack, if both are there. */
-const tools = (runtime: PresentationRuntime | undefined) => {
+/** What finds the skill pack of a project, if the interpreter and the pack are both there. */
+export const createRuntimeResolver = (runtime: PresentationRuntime | undefined) => {
   if (!runtime || !existsSync(runtime.pythonExecutable) || !resolveDazUrezidSkillRoot(runtime)) return undefined
-  const { userDataRoot, bundledDazUrezidRoot: bundledRoot, pythonExecutable } = runtime
-  const resolver = new DazUrezidRuntimeResolver({ manifest: manifest(), userDataRoot, bundledRoot })
-  return { resolver, pythonExecutable }
+  const { userDataRoot, bundledDazUrezidRoot: bundledRoot } = runtime
+  return new DazUrezidRuntimeResolver({ manifest: manifest(), userDataRoot, bundledRoot })
 }
 
 /** What checks and exports slides. */
 export const createDazUrezidAdapter = (runtime: PresentationRuntime | undefined) => {
-  const found = tools(runtime)
-  if (!found) return undefined
-  const { resolver, pythonExecutable } = found
-  return new DazUrezidRuntimeAdapter(resolver, { pythonExecutable, checkTemplateFidelity })
+  const resolver = createRuntimeResolver(runtime)
+  if (!resolver || !runtime) return undefined
+  return new DazUrezidRuntimeAdapter(resolver, { pythonExecutable: runtime.pythonExecutable, checkTemplateFidelity })
 }
 
 /** What reads decks for templates, and checks these. */
 export const createTemplateDraftRuntime = (runtime: PresentationRuntime | undefined) => {
-  const found = tools(runtime)
-  return found && new TemplateDraftRuntime(found.resolver, found.pythonExecutable)
+  const resolver = createRuntimeResolver(runtime)
+  return resolver && runtime && new TemplateDraftRuntime(resolver, runtime.pythonExecutable)
 }

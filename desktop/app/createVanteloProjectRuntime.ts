@@ -20,6 +20,7 @@ import { createCalibration } from "./createCalibration.ts"
 import { createDazUrezidAdapter, defaultDazUrezidVersion } from "./createDazUrezidAdapter.ts"
 import { createGeneration, type GenerationOptions } from "./createGeneration.ts"
 import { createStandardWorkflow } from "./createStandardWorkflow.ts"
+import { createNativeFill } from "./createNativeFill.ts"
 import { ProjectExports } from "./exports/ProjectExports.ts"
 import { VanteloExportDelivery } from "./exports/VanteloExportDelivery.ts"
 import type { WorkspaceStateStore } from "./projects/RecentWorkspaces.ts"
@@ -35,6 +36,8 @@ export interface ProjectRuntimeOptions extends Omit<
   readonly userData: string
   /** Missing where slides can't be checked and exported. */
   readonly presentationRuntime: PresentationRuntime | undefined
+  /** How many tokens the model can read at once, where that is known. */
+  readonly currentModelRoom: () => number | undefined
   /** Hears what is wrong with the list of recent projects. */
   readonly onStateError: (error: unknown) => void
 }
@@ -76,9 +79,11 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     report: onWorkflowEvent,
   })
 
+  const files = new LocalProjectFileStore(projectsRoot)
+  const nativeFill = createNativeFill(database, { ...options, ...generation, files, runtime: presentationRuntime })
   const projects = new VanteloDesktopProjectService({
     repository,
-    files: new LocalProjectFileStore(projectsRoot),
+    files,
     projectsRoot,
     workspaceState: workspaceState(),
     dazUrezidVersion: presentationRuntime?.dazUrezidVersion ?? defaultDazUrezidVersion(),
@@ -106,6 +111,7 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     history,
     calibration,
     delivery: new VanteloExportDelivery(application().host.desktop),
+    nativeFill: nativeFill?.workspace,
     service: createExportService(database, presentationRuntime),
   })
 
@@ -122,6 +128,10 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
       id: randomUUID,
       onError: report("project.recovery-failed"),
     })
+    for (const { id, workflowType } of idleProjects) {
+      if (workflowType !== "fill-native-pptx") continue
+      await nativeFill?.workspace.recover(id).catch(report("project.recovery-failed"))
+    }
     await Promise.all(idleProjects.map(({ projectPath }) => removeAbandonedFiles(projectPath)))
   }
 
@@ -130,6 +140,7 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     workspaces: new VanteloDesktopWorkspaceService(repository, {
       standard: standard.services,
       quick,
+      nativeFill,
       calibration,
     }),
     exports,

@@ -72,13 +72,14 @@ const createRuntime = (
   logger: Logger,
   engine: Engine,
   { observer }: AgentThinkingFeed,
-  { diagnostics, currentModel }: EnginePreparation,
+  { diagnostics, currentModel, currentModelRoom }: EnginePreparation,
 ) =>
   createVanteloProjectRuntime({
     userData: application().userData,
     presentationRuntime: diagnostics.presentationRuntime,
     resolveAgentServer: engine.connection,
     currentModel,
+    currentModelRoom,
     agentThinking: observer,
     onStateError: (error) => logger.warn("Vantelo workspace state reset", { error }),
     onWorkflowEvent(warning) {

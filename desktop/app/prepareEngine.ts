@@ -7,7 +7,7 @@ import {
   createVanteloModelSettingsService,
   type VanteloModelSettingsService,
 } from "./modelSettings/createVanteloModelSettingsService.ts"
-import { currentModel } from "./modelSettings/currentModel.ts"
+import { currentModel, currentModelRoom } from "./modelSettings/currentModel.ts"
 import { resolvePresentationRuntime } from "./resolvePresentationRuntime.ts"
 
 /** What the engine has to know before it can start. Everything else loads while it does. */
@@ -18,6 +18,7 @@ export interface EnginePreparation {
   readonly environment: () => Promise<Readonly<Record<string, string>>>
   /** The model that the engine knows since its last start. */
   readonly currentModel: () => ModelReference | undefined
+  readonly currentModelRoom: () => number | undefined
 }
 
 export const prepareEngine = async (logger: Logger): Promise<EnginePreparation> => {
@@ -34,5 +35,6 @@ export const prepareEngine = async (logger: Logger): Promise<EnginePreparation> 
       return latest
     },
     currentModel: () => currentModel(latest),
+    currentModelRoom: () => currentModelRoom(latest),
   }
 }

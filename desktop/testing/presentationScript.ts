@@ -2,6 +2,7 @@
 import { call, type Script } from "../../engine/testing/answers.ts"
 import { type Conversation, parsed } from "../../engine/testing/conversation.ts"
 import { briefPages } from "./briefPages.ts"
+import { fillPlan } from "./fillPlan.ts"
 import { outlineFor, strategyFor } from "./presentationPlan.ts"
 import { drawPage, type Page, withLook } from "./presentationPages.ts"
 import { followTemplate } from "./followTemplate.ts"
@@ -64,6 +65,7 @@ const tools: Readonly<Record<string, (conversation: Conversation) => object | un
   vantelo_runtime_capabilities: once("vantelo_runtime_capabilities"),
   vantelo_publish_strategy: once("vantelo_publish_strategy", strategyFor),
   vantelo_publish_outline: once("vantelo_publish_outline", outlineFor),
+  vantelo_save_fill_plan: once("vantelo_save_fill_plan", fillPlan),
   vantelo_save_page: nextPage,
   vantelo_apply_ai_slide_edit: slideEdit,
   vantelo_save_user_template_page: templatePage,

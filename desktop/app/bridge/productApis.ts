@@ -44,6 +44,7 @@ export const createVanteloWorkspaceApi = (ask: Ask) => {
     stopBeautify: given(workspaces.beautifyStop),
     loadNativeFill: (projectId: string) => ask(workspaces.nativeFillLoad, { projectId }),
     importNativeFillSources: given(workspaces.nativeFillImport),
+    removeNativeFillSource: given(workspaces.nativeFillRemoveSource),
     startNativeFill: given(workspaces.nativeFillStart),
     reviseNativeFillPlan: given(workspaces.nativeFillRevise),
     confirmNativeFillPlan: given(workspaces.nativeFillConfirm),

@@ -116,6 +116,12 @@ export class VanteloDesktopWorkspaceService {
     return workspace.load(request.projectId)
   }
 
+  async removeNativeFillSource(request: Command<"nativeFillRemoveSource">): Promise<NativeFillWorkspace> {
+    const { sources, workspace } = await this.#nativeFill(request.projectId)
+    await sources.remove(request)
+    return workspace.load(request.projectId)
+  }
+
   async startNativeFill(request: Command<"nativeFillStart">): Promise<NativeFillWorkspace> {
     return (await this.#nativeFill(request.projectId)).workspace.start(uncancelled(request))
   }

@@ -76,6 +76,7 @@ export interface NativeFillServices {
   readonly sources: {
     readonly importDesignSource: (command: ImportFiles) => Promise<unknown>
     readonly importContentMaterials: (command: ImportFiles) => Promise<unknown>
+    readonly remove: (command: Command<"nativeFillRemoveSource">) => Promise<unknown>
   }
 }
 

@@ -28,6 +28,9 @@ export const createVanteloNativeFillIpcHandlers = (
           : await workspaces.loadNativeFill(request.projectId),
       }
     }),
+    nativeFillRemoveSource: answer(channels.nativeFillRemoveSource, "removeNativeFillSource", async (request) => ({
+      nativeFill: await workspaces.removeNativeFillSource(request),
+    })),
     nativeFillStart: answer(channels.nativeFillStart, "startNativeFill", async (request) => ({
       nativeFill: await workspaces.startNativeFill(request),
     })),

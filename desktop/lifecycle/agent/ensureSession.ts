@@ -31,11 +31,18 @@ export interface SessionBinder {
 }
 
 /** The project with such a session, stored. For whoever prompts the agent and changes nothing else of the project. */
-export const withSession = async (
-  { sessions, recovery, now = () => new Date().toISOString() }: SessionBinder,
+export const withSession = async (binder: SessionBinder, project: ProjectSnapshot): Promise<BoundProject> =>
+  bound(binder, project, await ensureSession(binder.sessions, project))
+
+/** The same with a session that remembers nothing. */
+export const withNewSession = async (binder: SessionBinder, project: ProjectSnapshot): Promise<BoundProject> =>
+  bound(binder, project, (await binder.sessions.create(sessionInput(project))).id)
+
+const bound = async (
+  { recovery, now = () => new Date().toISOString() }: SessionBinder,
   previousProject: ProjectSnapshot,
+  sessionId: string,
 ): Promise<BoundProject> => {
-  const sessionId = await ensureSession(sessions, previousProject)
   const { project, event } = rebindProjectSession(previousProject, sessionId, now())
   if (event) await recovery.saveState({ previousProject, project, events: [bindingEvent(event, randomUUID())] })
   return { ...project, sessionId }

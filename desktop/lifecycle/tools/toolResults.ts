@@ -64,6 +64,13 @@ export const aiSlideEditResultSchema = z.strictObject({
   summary: text(1, 2000),
 })
 
+export type FillPlanResult = z.infer<typeof fillPlanResultSchema>
+export const fillPlanResultSchema = z.strictObject({
+  projectId: nonEmptyString,
+  revision: naturalNumber,
+  slideCount: positiveInteger,
+})
+
 export type ExportToolResult = z.infer<typeof exportToolResultSchema>
 export const exportToolResultSchema = z.strictObject({
   projectId: nonEmptyString,

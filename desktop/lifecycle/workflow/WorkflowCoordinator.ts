@@ -132,9 +132,12 @@ const snapshotActions = ({ routeId, status }: WorkflowRunRecord): WorkflowSnapsh
   exportDiagnostics: status === "FAILED_FATAL" || status === "BLOCKED",
 })
 
+/** Of these failures the page says more than their kind: what the agent has said, or which document it was. */
+const codesWithWords: ReadonlySet<string> = new Set(["AGENT_DECLINED", "DOCUMENT_UNREADABLE"])
+
 const failureOf = ({ failureCode: code, failureClass, resumeAction, failureMessage }: WorkflowStepRecord) => {
   if (!code || !failureClass || !resumeAction) return undefined
-  const words = code === "AGENT_DECLINED" && failureMessage
+  const words = codesWithWords.has(code) && failureMessage
   const failure = { code, class: failureClass, messageKey: `workflow.failure.${code}`, resumeAction }
   return { failure: { ...failure, ...(words && { words }) } }
 }

@@ -32,6 +32,8 @@ const rules: Readonly<Record<string, Rule>> = {
   INTERNAL_ERROR: ["INPUT_INVALID", "RETRY_STEP"],
   CALIBRATION_PROPOSAL_FAILED: ["INPUT_INVALID", "RETRY_STEP"],
   NATIVE_FILL_FAILED: ["INPUT_INVALID", "RETRY_STEP"],
+  CONTENT_TOO_LONG: ["INPUT_INVALID", "RETRY_STEP"],
+  DOCUMENT_UNREADABLE: ["INPUT_INVALID", "RETRY_STEP"],
 }
 
 /** A code that nobody knows has no text for the user either, and counts as an internal error. */

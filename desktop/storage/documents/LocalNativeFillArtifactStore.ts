@@ -56,6 +56,12 @@ export class LocalNativeFillArtifactStore {
     this.#documents.write(project, check, content)
   }
 
+  /** Forgets a plan that was made from other files, with its check. */
+  async removePlan(project: ProjectSnapshot): Promise<void> {
+    this.#documents.remove(project, plan)
+    this.#documents.remove(project, check)
+  }
+
   async saveArtifact(project: ProjectSnapshot, content: NativeFillArtifact): Promise<void> {
     this.#documents.write(project, artifact, content)
   }

@@ -1,7 +1,8 @@
-import { lstatSync, readFileSync, realpathSync, statSync } from "node:fs"
+import { lstatSync, readFileSync, realpathSync, rmSync, statSync } from "node:fs"
 import { dirname, isAbsolute, join } from "node:path"
 import { projectSnapshotSchema, type ProjectSnapshot, type WorkflowType } from "@vantelo/contracts/project"
 import { flushFolder } from "../../files/flushFolder.ts"
+import { onceReleased } from "../../files/onceReleased.ts"
 import { jsonText, replaceFile } from "../../files/replaceFile.ts"
 
 /** A JSON document that a workflow keeps at one place in each of its project folders. */
@@ -40,6 +41,12 @@ export class WorkflowDocuments {
     const path = this.#locate(project, document)
     replaceFile(path, jsonText(document.schema.parse(content)))
     // The project's next state is saved after this and must not be all that a power failure leaves.
+    flushFolder(dirname(path))
+  }
+
+  remove(project: ProjectSnapshot, document: WorkflowDocument<unknown>): void {
+    const path = this.#locate(project, document)
+    onceReleased(() => rmSync(path, { force: true }))
     flushFolder(dirname(path))
   }
 

@@ -117,7 +117,7 @@ const importRelations: Relations<SourceImport & { readonly replacedSources: read
     "Source removal requires an importing standard Project and matching events",
     ({ previousProject, sources, replacedSources, events }) =>
       sources.length > 0 ||
-      (previousProject.workflowType === "generate-pptx" &&
+      (["generate-pptx", "fill-native-pptx"].includes(previousProject.workflowType) &&
         (previousProject.status === "IMPORTING" || previousProject.status === "ANALYZING") &&
         replacedSources.every(isNamedBy(events, "source.removed"))),
   ],

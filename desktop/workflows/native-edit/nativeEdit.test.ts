@@ -6,29 +6,15 @@ import { pythonExecutable } from "../../runtime/testing/pythonExecutable.ts"
 import { realSkillPack } from "../../runtime/testing/realSkillPack.ts"
 import { readSlides, writeOwnDeck } from "../../testing/ownDeck.ts"
 import { temporaryFolder } from "../../testing/temporaryFolder.ts"
+import { plannedSlide, planOf } from "../testing/exampleFill.ts"
 import { DazUrezidNativeFillAdapter } from "./DazUrezidNativeFillAdapter.ts"
 
 let pack: Awaited<ReturnType<typeof realSkillPack>>
 beforeAll(async () => void (pack = await realSkillPack()))
 afterAll(() => pack[Symbol.dispose]())
 
-const slideOf = (sourceSlide: number, changes: Partial<NativeFillPlanSlide> = {}): NativeFillPlanSlide => ({
-  sourceSlide,
-  purpose: "Tell the year",
-  layoutRationale: { pattern: "text", whyFit: "It has room", risk: "" },
-  replacements: [],
-  tableEdits: [],
-  chartEdits: [],
-  ...changes,
-})
-
-const planOf = (...slides: readonly NativeFillPlanSlide[]): NativeFillPlan => ({
-  schemaVersion: 1,
-  revision: 0,
-  status: "confirmed",
-  acceptedWarningCodes: [],
-  slides: [...slides],
-})
+const slideOf = (sourceSlide: number, changes: Partial<NativeFillPlanSlide> = {}) =>
+  plannedSlide({ sourceSlide, ...changes })
 
 /** A project with a deck of its user. */
 const open = async (slideCount: number) => {

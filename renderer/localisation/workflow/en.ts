@@ -38,6 +38,10 @@ export const WORKFLOW_FAILURE_MESSAGES_EN = {
     "The proposal for the whole deck did not finish. The current version is unchanged. Please retry.",
   "workflow.failure.NATIVE_FILL_FAILED":
     "The new content couldn’t be written into the slides. Your own file is unchanged. Please retry.",
+  "workflow.failure.CONTENT_TOO_LONG":
+    "The documents are too long to be read in one go. Take one out, or bring a shorter one.",
+  "workflow.failure.DOCUMENT_UNREADABLE":
+    "This document couldn’t be read. It may be damaged, need a password, or hold only pictures of text. Take it out, or bring another copy.",
 }
 
 export const en = WORKFLOW_FAILURE_MESSAGES_EN

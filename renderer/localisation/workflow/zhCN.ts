@@ -23,6 +23,9 @@ export const WORKFLOW_FAILURE_MESSAGES_ZH_CN = {
   "workflow.failure.INTERNAL_ERROR": "Vantelo 遇到内部错误，已停止当前步骤。请重试；如问题持续，请导出诊断日志。",
   "workflow.failure.CALIBRATION_PROPOSAL_FAILED": "整稿调整方案未完成，当前版本未改变。请重试。",
   "workflow.failure.NATIVE_FILL_FAILED": "新内容没有写入页面，你的原文件未受影响。请重试。",
+  "workflow.failure.CONTENT_TOO_LONG": "资料太长，无法一次读完。请移除一份，或换成较短的资料。",
+  "workflow.failure.DOCUMENT_UNREADABLE":
+    "这份资料无法读取：可能已损坏、需要密码，或只有文字图片。请移除它，或换一份副本。",
 }
 
 export const zhCN: Readonly<Record<keyof typeof en, string>> = WORKFLOW_FAILURE_MESSAGES_ZH_CN

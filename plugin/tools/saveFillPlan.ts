@@ -1,0 +1,64 @@
+import { nativeFillPlanSchema, nativeFillPlanSlideSchema, type NativeFillPlan } from "@vantelo/contracts/nativeFill"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import { inTurn } from "@vantelo/desktop/lifecycle/project/inTurn"
+import { INVALID_ARGUMENTS } from "@vantelo/desktop/lifecycle/tools/presentationTools"
+import type { FillPlanResult } from "@vantelo/desktop/lifecycle/tools/toolResults"
+import { LocalNativeFillArtifactStore } from "@vantelo/desktop/storage/documents/LocalNativeFillArtifactStore"
+import { checkNativeEditPlan } from "@vantelo/desktop/workflows/native-edit/checkNativeEditPlan"
+import * as z from "zod"
+import { boundProject } from "../boundProject.ts"
+import { type PluginOptions, pluginServices } from "../PluginServices.ts"
+import { answer, defineTool } from "../Tool.ts"
+
+const { replacements, tableEdits, chartEdits } = nativeFillPlanSlideSchema.shape
+
+/** A plan for a long deck has to fit into one answer, so what a slide leaves as it is needn't be named. */
+const slideSchema = nativeFillPlanSlideSchema.extend({
+  replacements: replacements.default([]),
+  tableEdits: tableEdits.default([]),
+  chartEdits: chartEdits.default([]),
+})
+
+const artifacts = new LocalNativeFillArtifactStore()
+
+export const saveFillPlanTool = (options: PluginOptions) =>
+  defineTool({
+    description: `Saves which slides of the user's deck the new one has, in order, and what each says.
+- A slide: "sourceSlide" (its number in the library), "purpose", and "layoutRationale" with "pattern", "whyFit" and "risk", each in a few words that its user reads.
+- "replacements" [{"slotId", "text"}]: new texts, one line for each line that the slot has.
+- "tableEdits" [{"tableId", "cells": [{"row", "col", "text"}]}]: only cells that change, counted from 0.
+- "chartEdits" [{"chartId", "categories", "series": [{"name", "values"}]}]: the whole data of the chart, with a value or null for each category.
+- "notes": new speaker notes. Leave them out to keep those of the slide.
+Leave out whatever stays as it is. A plan that was refused can be mended and sent again.`,
+    args: z.object({ schemaVersion: z.literal(1), slides: z.array(slideSchema).min(1).max(500) }),
+    run: ({ schemaVersion, slides }, context) =>
+      inTurn(context.directory, async () => {
+        const project = boundProject(pluginServices(options), context)
+        if (project.workflowType !== "fill-native-pptx" || project.status !== "MAPPING_CONTENT") {
+          throw new Error("No fill plan is wanted for this Project now")
+        }
+        const draft = { revision: 0, status: "draft", acceptedWarningCodes: [] }
+        const plan = await saved(project, nativeFillPlanSchema.parse({ schemaVersion, ...draft, slides }))
+        const result: FillPlanResult = {
+          projectId: project.id,
+          revision: plan.revision,
+          slideCount: plan.slides.length,
+        }
+        return answer("Fill plan saved", result)
+      }),
+  })
+
+/** The first plan counts, however often it is sent. */
+const saved = async (project: ProjectSnapshot, plan: NativeFillPlan): Promise<NativeFillPlan> => {
+  const { library, plan: known } = await artifacts.load(project)
+  if (known) return known
+  if (library) {
+    const errors = checkNativeEditPlan(library, plan).findings.filter(({ level }) => level === "error")
+    const places = errors.map(
+      ({ planSlide, code, targetId }) => `slides.${(planSlide ?? 1) - 1}: ${code} ${targetId ?? ""}`,
+    )
+    if (places.length > 0) throw new Error(INVALID_ARGUMENTS + places.join("; "))
+  }
+  await artifacts.savePlan(project, plan)
+  return plan
+}
