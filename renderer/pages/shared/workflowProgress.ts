@@ -42,6 +42,8 @@ const mendedIn: Readonly<Partial<Record<string, SettingsSection>>> = {
   RUNTIME_UNAVAILABLE: "runtime",
 }
 
+export const settingsSectionOf = (failureCode: string): SettingsSection | undefined => mendedIn[failureCode]
+
 const answering: ReadonlySet<WorkflowRunStatus> = new Set(["RUNNING", "WAITING_MODEL"])
 
 /** Whether the panel offers to go on from where the run stands. Without the runtime there is something to mend first. */
