@@ -3,17 +3,12 @@ import { join } from "node:path"
 import { expect, test, vi } from "vitest"
 import type { Conversation } from "../engine/testing/conversation.ts"
 import * as ScriptedModel from "../engine/testing/ScriptedModel.ts"
-import { pythonExecutable } from "./runtime/testing/pythonExecutable.ts"
 import { press, writeBrief } from "./testing/deckSteps.ts"
+import { heldPython } from "./testing/heldPython.ts"
 import presentationScript from "./testing/presentationScript.ts"
 import { RunningVantelo } from "./testing/RunningVantelo.ts"
 import { temporaryFolder } from "./testing/temporaryFolder.ts"
 import { until } from "./testing/until.ts"
-
-/** A Python that doesn't begin to write a deck while the file is there. */
-const heldPython = (holding: string) => `#!/bin/sh
-case "$*" in *svg_to_pptx*) while [ -e "${holding}" ]; do sleep 0.1; done;; esac
-exec "${pythonExecutable}" "$@"`
 
 test("a deck whose engine dies twice is finished by its user, and no slide is drawn again", async () => {
   using folder = temporaryFolder({ holding: "" })

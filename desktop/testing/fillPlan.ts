@@ -34,21 +34,20 @@ const chaptersOf = (markdown: string): readonly Chapter[] =>
       }
     })
 
-/** No longer than the slide has room for. */
-const fitting = (text: string, old: string) => {
-  const room = Math.max(40, Math.floor(old.length * 1.6))
-  return text.length <= room ? text : text.slice(0, room).replace(/\s\S*$/, "")
-}
+/** How many characters each line of a text may have, so that it fits where the old one stands. */
+const roomOf = (old: string) => Math.floor(Math.max(40, old.length * 1.6) / old.split("\n").length) - 1
+
+const fitting = (text: string, room: number) => (text.length <= room ? text : text.slice(0, room).replace(/\s\S*$/, ""))
 
 const filled = (source: LibrarySlide, { heading, sentences, figures }: Chapter) => {
   let next = 0
-  const lineFor = (old: string) => fitting(sentences[next++] ?? "", old)
+  const linesFor = (old: string) => old.split("\n").map(() => fitting(sentences[next++] ?? "", roomOf(old)))
   const [title, ...others] = source.slots
-  const texts = others.map(({ id, text }) => ({ slotId: id, text: text.split("\n").map(lineFor).join("\n").trim() }))
+  const texts = others.map(({ id, text }) => ({ slotId: id, text: linesFor(text).join("\n").trim() }))
   const charts = source.charts.filter(({ editCapability }) => editCapability.supported && figures.length > 0)
   return {
     replacements: [
-      ...(title ? [{ slotId: title.id, text: fitting(heading, title.text) }] : []),
+      ...(title ? [{ slotId: title.id, text: fitting(heading, roomOf(title.text)) }] : []),
       // A text for which there is nothing new stays.
       ...texts.filter(({ text }) => text !== ""),
     ],
