@@ -290,7 +290,7 @@ export const nativeFillChannels = {
     "vantelo:workspace:native-fill-load",
     () => vanteloNativeFillLoadRequestSchema,
     () => vanteloNativeFillWorkspaceResponseSchema,
-    ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "WORKSPACE_QUERY_FAILED"],
+    ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "RUNTIME_UNAVAILABLE", "WORKSPACE_QUERY_FAILED"],
   ),
   nativeFillImport: channel(
     "vantelo:workspace:native-fill-import",

@@ -6,6 +6,7 @@ import { type FailureCode, projectFailureCode } from "../channels/answering.ts"
 const failuresOf = (stale: RegExp, blocked: RegExp): FailureCode => {
   const messages: readonly (readonly [RegExp, string])[] = [
     [/Project .* was not found/s, "PROJECT_NOT_FOUND"],
+    [/runtime is unavailable/, "RUNTIME_UNAVAILABLE"],
     [stale, "STALE_REVISION"],
     [blocked, "PLAN_BLOCKED"],
   ]

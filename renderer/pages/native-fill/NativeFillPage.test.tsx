@@ -92,30 +92,8 @@ it("still has what people wrote when they come back to the page, until the plan 
   expect((await visit(4)).value).not.toBe("Our people")
 })
 
-const failure = (code: string, words?: string): Partial<ExampleNativeFillState> => ({
-  activity: { state: "failed", stage: "understanding-content", warningCount: 0 },
-  workflow: {
-    schemaVersion: 1,
-    runId: "run",
-    routeId: "native-pptx-fill",
-    routeVersion: 1,
-    status: "RETRYABLE_FAILED",
-    progress: { completedPages: 0, totalPages: 0, completedSteps: 1, totalSteps: 7 },
-    lastProgressAt: "2026-03-02T10:00:00Z",
-    canCloseSafely: true,
-    actions: { cancel: true, retry: true, resume: false, exportDiagnostics: false },
-    failure: {
-      code,
-      class: "INPUT_INVALID",
-      messageKey: `workflow.failure.${code}`,
-      resumeAction: "RETRY_STEP",
-      ...(words && { words }),
-    },
-  },
-})
-
 it("names the document that can’t be read, which can be taken out before the next try", async () => {
-  const api = open({ ...states.ready, ...failure("DOCUMENT_UNREADABLE", "Notes from the sites.md") })
+  const api = open(states.unreadable)
   await see(t("workflow.failure.DOCUMENT_UNREADABLE"))
   const remove = vi.spyOn(api.vanteloWorkspaces, "removeNativeFillSource")
   await press(`${t("nativeFill.sources.remove")}: Notes from the sites.md`)
