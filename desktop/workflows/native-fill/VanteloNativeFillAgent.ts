@@ -8,7 +8,11 @@ import { decodeText } from "../../files/decodeText.ts"
 import { isInside } from "../../files/paths.ts"
 import type { AgentSessionObserver, AgentSessionPort } from "../../lifecycle/agent/createAgentSessionPort.ts"
 import { type BoundProject, withNewSession } from "../../lifecycle/agent/ensureSession.ts"
-import { AgentSessionOutputTruncatedError } from "../../lifecycle/agent/waitForSessionCompletion.ts"
+import { LastReply } from "../../lifecycle/agent/LastReply.ts"
+import {
+  AgentSessionOutputTruncatedError,
+  AgentSessionWithoutCallError,
+} from "../../lifecycle/agent/waitForSessionCompletion.ts"
 import { sessionFailureCode } from "../../lifecycle/generation/agentFailures.ts"
 import { agentTurns } from "../../lifecycle/tools/agentTurns.ts"
 import { VANTELO_SAVE_FILL_PLAN_TOOL } from "../../lifecycle/tools/presentationTools.ts"
@@ -118,8 +122,10 @@ export class VanteloNativeFillAgent {
 
   async #prompt({ sessionId, projectPath }: BoundProject, text: string, onProgress: OnProgress): Promise<void> {
     let refusal: NativeFillFailure | undefined
+    const reply = new LastReply()
     const onEvent = async (event: AgentSessionEvent) => {
       this.#tell(event)
+      reply.heard(event)
       refusal ??= refusalOf(event)
       if (event.type === "session.compacted") throw refusal
       if (event.type === "tool.completed" && event.tool === VANTELO_SAVE_FILL_PLAN_TOOL) await onProgress(1, 1)
@@ -127,7 +133,8 @@ export class VanteloNativeFillAgent {
     await this.#options.sessions
       .prompt(sessionId, projectPath, text, { ...agentTurns.fillPlan, onEvent })
       .catch((failure: unknown) => {
-        throw refusal ?? failure
+        const hasDeclined = failure instanceof AgentSessionWithoutCallError && reply.words !== ""
+        throw refusal ?? (hasDeclined ? new NativeFillFailure("AGENT_DECLINED", reply.words) : failure)
       })
   }
 

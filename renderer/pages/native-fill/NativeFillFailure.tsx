@@ -4,6 +4,7 @@ import { translateRecordKey, type VanteloTranslator } from "../../localisation/V
 import { Notice } from "../../session-ui/kit/Notice.tsx"
 import type { SettingsSection } from "../shared/SettingsRecoveryState.tsx"
 import { settingsSectionOf } from "../shared/workflowProgress.ts"
+import { failureOf } from "./nativeFill.ts"
 
 interface NativeFillFailureProps {
   readonly workspace: NativeFillWorkspace
@@ -13,7 +14,7 @@ interface NativeFillFailureProps {
 
 /** Why the last try came to nothing. What people can do about it stands below, ready for the next. */
 export function NativeFillFailure(props: NativeFillFailureProps) {
-  const failure = () => props.workspace.workflow?.failure
+  const failure = () => failureOf(props.workspace)
   const faults = () =>
     props.workspace.activity.stage === "validating-output"
       ? (props.workspace.validation?.findings.filter(({ level }) => level === "error") ?? [])

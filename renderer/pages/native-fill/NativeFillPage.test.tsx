@@ -98,6 +98,7 @@ it("names the document that can’t be read, which can be taken out before the n
   const remove = vi.spyOn(api.vanteloWorkspaces, "removeNativeFillSource")
   await press(`${t("nativeFill.sources.remove")}: Notes from the sites.md`)
   expect(remove).toHaveBeenCalledOnce()
+  expect(screen.queryByText(t("workflow.failure.DOCUMENT_UNREADABLE"))).toBeNull()
   expect(button(t("nativeFill.start")).disabled).toBe(false)
 })
 
