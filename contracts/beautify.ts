@@ -35,7 +35,12 @@ const pptxName = trimmedText(1).regex(/\.pptx$/i)
 const pixelSize = { width: positiveInteger, height: positiveInteger }
 
 export type BeautifyTextLock = z.infer<typeof beautifyTextLockSchema>
-export const beautifyTextLockSchema = z.strictObject({ id: nonEmptyString, text: z.string() })
+export const beautifyTextLockSchema = z.strictObject({
+  id: nonEmptyString,
+  text: z.string(),
+  /** As it stands on the slide, where that differs: "A. Smith" is compared as "Smith", since "A." may mark an item. */
+  written: z.string().optional(),
+})
 
 export type BeautifyTableLock = z.infer<typeof beautifyTableLockSchema>
 export const beautifyTableLockSchema = z.strictObject({
@@ -50,6 +55,20 @@ export const beautifyChartLockSchema = z.strictObject({
   series: z.array(z.strictObject({ name: scalarSchema.nullable(), values: z.array(z.number().nullable()) })),
 })
 
+export type BeautifyPictureLock = z.infer<typeof beautifyPictureLockSchema>
+export const beautifyPictureLockSchema = z.strictObject({
+  /** Its name in the project's folder of images. */
+  file: nonEmptyString,
+  /** Where it lies, in pixels of the lock's canvas. */
+  x: z.number(),
+  y: z.number(),
+  width: z.number(),
+  height: z.number(),
+  alt: z.string(),
+  /** It belongs to a layout: the first page shows it, and the others may. */
+  repeated: z.boolean().optional(),
+})
+
 export type BeautifySlideLock = z.infer<typeof beautifySlideLockSchema>
 export const beautifySlideLockSchema = z.strictObject({
   slideNumber: positiveInteger,
@@ -58,6 +77,9 @@ export const beautifySlideLockSchema = z.strictObject({
   tables: z.array(beautifyTableLockSchema),
   charts: z.array(beautifyChartLockSchema),
   diagrams: z.array(z.strictObject({ id: nonEmptyString, textItems: z.array(z.string()) })),
+  // The content digest leaves these two out.
+  pictures: z.array(beautifyPictureLockSchema).default([]),
+  notes: z.string().optional(),
 })
 
 /** What the deck's theme says, and what its slides really use. */

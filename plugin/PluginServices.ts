@@ -12,6 +12,7 @@ import { fontMetricsIn } from "@vantelo/desktop/runtime/svg/fontMetricsIn"
 import { resolveProjectTemplateWorkspace } from "@vantelo/desktop/runtime/templates/resolveProjectTemplateWorkspace"
 import { LocalStandardConfirmationArtifacts } from "@vantelo/desktop/storage/confirmations/LocalStandardConfirmationArtifacts"
 import { LocalStandardConfirmationPersistence } from "@vantelo/desktop/storage/confirmations/LocalStandardConfirmationPersistence"
+import { LocalBeautifyArtifactStore } from "@vantelo/desktop/storage/documents/LocalBeautifyArtifactStore"
 import { LocalExportPersistence } from "@vantelo/desktop/storage/exports/LocalExportPersistence"
 import { LocalProjectRecoveryPersistence } from "@vantelo/desktop/storage/LocalProjectRecoveryPersistence"
 import { openProductDatabase } from "@vantelo/desktop/storage/openProductDatabase"
@@ -20,6 +21,7 @@ import { LocalGeneratedPages } from "@vantelo/desktop/storage/pages/LocalGenerat
 import { LocalQualityCheckPersistence } from "@vantelo/desktop/storage/quality/LocalQualityCheckPersistence"
 import { recommendations } from "@vantelo/desktop/workflows/standard/recommendations"
 import { checkTemplateFidelity } from "@vantelo/desktop/templates/generation/checkTemplateFidelity"
+import { DazUrezidBeautifyAdapter } from "@vantelo/desktop/workflows/beautify/DazUrezidBeautifyAdapter"
 
 const packPath = join("skills", "daz-urezid")
 
@@ -41,6 +43,10 @@ const createServices = ({ manifestPath, userDataRoot, bundledRoot, pythonExecuta
   return {
     database,
     runtime,
+    beautify: {
+      artifacts: new LocalBeautifyArtifactStore(),
+      dazUrezid: new DazUrezidBeautifyAdapter(resolver, pythonExecutable),
+    },
     pages: new LocalGeneratedPages(database),
     workflows: new SqliteWorkflowPersistence(database),
     recovery: new LocalProjectRecoveryPersistence(database),

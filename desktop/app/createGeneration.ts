@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto"
-import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { ProjectSnapshot, WorkflowType } from "@vantelo/contracts/project"
 import type { ServerReadyData } from "@vantelo/contracts/sidecarConnection"
 import { type AgentSessionObserver, createAgentSessionPort } from "../lifecycle/agent/createAgentSessionPort.ts"
 import type { ModelReference } from "../lifecycle/agent/TessaretSessionAdapter.ts"
 import { onceAnswered } from "../lifecycle/agent/onceHeard.ts"
+import { type BeautifyGenerationReader, drawBeautifyPage } from "../lifecycle/generation/beautifyDispatch.ts"
 import { drawnPages } from "../lifecycle/generation/drawnPages.ts"
 import { GenerationWorkflowRunAdapter } from "../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
 import { isActive } from "../lifecycle/generation/generationViews.ts"
@@ -17,6 +18,7 @@ import { SqliteWorkflowPersistence } from "../lifecycle/workflow/SqliteWorkflowP
 import { VanteloWorkflowWorker } from "../lifecycle/workflow/VanteloWorkflowWorker.ts"
 import type { WorkflowLifecycleEvent } from "../shell/telemetry/workflowTelemetry.ts"
 import { LocalStandardConfirmationPersistence } from "../storage/confirmations/LocalStandardConfirmationPersistence.ts"
+import { LocalBeautifyArtifactStore } from "../storage/documents/LocalBeautifyArtifactStore.ts"
 import { LocalProjectRecoveryPersistence } from "../storage/LocalProjectRecoveryPersistence.ts"
 import { LocalStandardOutlinePersistence } from "../storage/outlines/LocalStandardOutlinePersistence.ts"
 import { LocalGeneratedPages } from "../storage/pages/LocalGeneratedPages.ts"
@@ -65,6 +67,10 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
     loadTemplateContext: loadInstalledTemplateGenerationContext,
     loadMaterialImageContext: ({ projectPath }: ProjectSnapshot) => loadMaterialImageGenerationContext(projectPath),
   }
+  const beautifyGeneration: BeautifyGenerationReader = {
+    artifacts: new LocalBeautifyArtifactStore(),
+    loadGeneratedArtifacts: async (projectId) => (await outlines.loadGenerationPlan(projectId)).generatedArtifacts,
+  }
   const quality = new SqliteQualityCenterPersistence(database)
   // Both claim steps in the name of this run of the application.
   const owner = randomUUID()
@@ -77,6 +83,9 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
       work,
       quality,
       standardGeneration,
+      beautifyPage: async (_run, step, project) => ({
+        outputDigest: await drawBeautifyPage(sessions, beautifyGeneration, project, step),
+      }),
       calibration: options.resumeCalibration,
     }),
     instanceId: () => owner,
@@ -101,6 +110,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
       loadDeckTemplate: loadInstalledTemplateDeckContext,
     },
     standardGeneration,
+    beautifyGeneration,
     generatedPages: (projectId) => drawnPages({ pages, workflows }, projectId),
     pageOwner: ownerOf,
     workflowRuns,
@@ -112,7 +122,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
   })
 
   const stopGeneration = async (project: ProjectSnapshot) => {
-    if (project.workflowType !== "quick-generate" && project.workflowType !== "generate-pptx") return
+    if (!generatedWorkflows.has(project.workflowType)) return
     const isStarting = work.isUnderWay(project.id, "starting")
     if (isStarting || isActive(await workflowRuns.load(project))) await quick.stop(project.id)
   }
@@ -145,6 +155,8 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
     },
   }
 }
+
+const generatedWorkflows: ReadonlySet<WorkflowType> = new Set(["quick-generate", "generate-pptx", "beautify-pptx"])
 
 /** A timer that doesn't keep the process alive. */
 const repeat = (operation: () => void, intervalMs: number) => {

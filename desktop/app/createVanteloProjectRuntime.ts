@@ -16,6 +16,7 @@ import type { ProductDatabase } from "../storage/ProductDatabase.ts"
 import { settleRecentWrites } from "../storage/recentWrites.ts"
 import { SqliteProjectRepository } from "../storage/SqliteProjectRepository.ts"
 import { databasePath } from "./databasePath.ts"
+import { createBeautify } from "./createBeautify.ts"
 import { createCalibration } from "./createCalibration.ts"
 import { createDazUrezidAdapter, defaultDazUrezidVersion } from "./createDazUrezidAdapter.ts"
 import { createGeneration, type GenerationOptions } from "./createGeneration.ts"
@@ -106,10 +107,17 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     runtime: presentationRuntime,
     onError: (error) => onWorkflowEvent({ type: "calibration.proposal-failed", error }),
   })
+  const beautify = createBeautify(database, {
+    files,
+    sessions: generation.sessions,
+    generation: quick,
+    runtime: presentationRuntime,
+  })
   const exports = new ProjectExports(repository, {
     work: generation.work,
     history,
     calibration,
+    beautifyValidation: beautify.validator,
     delivery: new VanteloExportDelivery(application().host.desktop),
     nativeFill: nativeFill?.workspace,
     service: createExportService(database, presentationRuntime),
@@ -132,6 +140,7 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
       if (workflowType !== "fill-native-pptx") continue
       await nativeFill?.workspace.recover(id).catch(report("project.recovery-failed"))
     }
+    await beautify.recover(idleProjects).catch(report("project.recovery-failed"))
     await Promise.all(idleProjects.map(({ projectPath }) => removeAbandonedFiles(projectPath)))
   }
 
@@ -141,6 +150,7 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
       standard: standard.services,
       quick,
       nativeFill,
+      beautify: beautify.service,
       calibration,
     }),
     exports,

@@ -3,9 +3,10 @@ import { call, type Script } from "../../engine/testing/answers.ts"
 import { type Conversation, parsed } from "../../engine/testing/conversation.ts"
 import { briefPages } from "./briefPages.ts"
 import { fillPlan } from "./fillPlan.ts"
-import { outlineFor, strategyFor } from "./presentationPlan.ts"
-import { drawPage, type Page, withLook } from "./presentationPages.ts"
 import { followTemplate } from "./followTemplate.ts"
+import { drawPage, type Page, withLook } from "./presentationPages.ts"
+import { outlineFor, strategyFor } from "./presentationPlan.ts"
+import { drawRedrawnSlide, requestedSlide } from "./redrawnPages.ts"
 import { slideEdit } from "./slideEdit.ts"
 import { completeTemplate, nextTemplatePage, templateWish } from "./templatePages.ts"
 
@@ -37,6 +38,11 @@ const requestedPage = (prompt: string): Page | undefined => {
 
 const nextPage = ({ prompt, results }: Conversation) => {
   const saved = results.filter(({ name }) => name === "vantelo_save_page").length
+  const slide = requestedSlide(prompt)
+  if (slide) {
+    const { pageNumber, totalPages, pageType } = slide
+    return saved === 0 ? { pageNumber, totalPages, pageType, svg: drawRedrawnSlide(slide) } : undefined
+  }
   const requested = requestedPage(prompt)
   const page = requested ? [requested][saved] : quickPage(prompt, saved)
   if (!page) return undefined

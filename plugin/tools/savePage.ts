@@ -21,6 +21,7 @@ import { pageGuide, type PluginOptions, type PluginServices, pluginServices } fr
 import { answer, defineTool, type ToolContext } from "../Tool.ts"
 import { wantedPages } from "../wantedPages.ts"
 import { adoptPictures, pictureFile } from "./adoptPictures.ts"
+import { redrawnPage } from "./redrawnPage.ts"
 import { withProposedBounds } from "./withProposedBounds.ts"
 
 const MAX_PAGE_CHARACTERS = 10 * 2 ** 20
@@ -48,13 +49,15 @@ export const savePage = async (services: PluginServices, args: PageArguments, co
   await requirePlace(services, project, args)
   const role = roleOf(args.pageType)
   const svg = await acceptedPage(services, project, args, context.abort)
-  const { svg: page, pictures } = adoptPictures(svg, project.projectPath)
+  const adopted = adoptPictures(svg, project.projectPath)
   const { pageNumber, totalPages } = args
+  const isRedrawn = project.workflowType === "beautify-pptx"
+  const page = isRedrawn ? await redrawnPage(services, project, pageNumber, adopted, context.abort) : adopted.svg
   const change = stateAfter(project, totalPages)
   const slide = await services.pages.save({
     previousProject: project,
     ...change,
-    page: { pageNumber, totalPages, role, svg: page, pictures },
+    page: { pageNumber, totalPages, role, svg: page, pictures: adopted.pictures },
   })
   const completedPages = (await drawnPages(services, project.id)).length
   const { pageKey, svgSourcePath: relativePath } = slide

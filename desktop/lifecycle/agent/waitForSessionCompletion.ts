@@ -23,6 +23,11 @@ export class AgentSessionWithoutCallError extends Error {
   }
 }
 
+/** The model has called tools in vain as often as its turn allows. */
+export class AgentSessionFailedToolsError extends Error {
+  override readonly name = "AgentSessionFailedToolsError"
+}
+
 export interface BoundedTurn {
   readonly sessionId: string
   /** So many failed calls, of whichever tools, end the turn. */
@@ -58,7 +63,8 @@ const createJudge = ({ terminalTool, maxToolFailures = Infinity }: BoundedTurn) 
     if (tool === terminalTool && !terminal.done) terminal = { done: false, error }
     failures++
     if (failures < maxToolFailures) return
-    throw new Error(`Tessaret Session reached ${maxToolFailures} failed Tool attempts: ${tool}: ${error}`)
+    const message = `Tessaret Session reached ${maxToolFailures} failed Tool attempts: ${tool}: ${error}`
+    throw new AgentSessionFailedToolsError(message)
   }
 
   const idle = () => {

@@ -51,7 +51,11 @@ export interface GenerationRunOptions {
 
 const FAILURE_RETRY_MS = 1_000
 
-type PlannedStep = Pick<RouteStep, "stepKey" | "stepType" | "ordinal" | "inputDigest" | "status" | "outputDigest">
+/** A step as a route plans it. */
+export type PlannedStep = Pick<
+  RouteStep,
+  "stepKey" | "stepType" | "ordinal" | "inputDigest" | "status" | "outputDigest"
+>
 
 /** The durable runs of generations, as their services create, follow and end them. */
 export class GenerationWorkflowRunAdapter {
@@ -278,7 +282,7 @@ export class GenerationWorkflowRunAdapter {
     const { id, projectId, routeId } = active.run
     if (!step || !["PENDING", "RETRY_WAIT", "RETRYABLE_FAILED", "BLOCKED"].includes(step.status)) return
     // That retry belongs to the worker.
-    const isWorkers = routeId === "standard-generation" && step.stepKey === "quality-check"
+    const isWorkers = routeId !== "quick-generation" && step.stepKey === "quality-check"
     if (isWorkers && step.status === "RETRYABLE_FAILED") return
     const startedAt = this.#now()
     await this.#claim(id, step.stepKey, startedAt)

@@ -1,4 +1,6 @@
 import { randomUUID } from "node:crypto"
+import type { BeautifyContentLock, BeautifyPlan, BeautifySlideLock } from "@vantelo/contracts/beautify"
+import { someDigest } from "@vantelo/contracts/testing/samples"
 import { expect, it, vi } from "vitest"
 import { sha256 } from "../../files/sha256.ts"
 import { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
@@ -8,18 +10,39 @@ import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
 import { ProjectWork } from "../workflow/ProjectWork.ts"
 import { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
 import { VanteloWorkflowWorker } from "../workflow/VanteloWorkflowWorker.ts"
+import { drawBeautifyPage } from "./beautifyDispatch.ts"
 import { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
 import { QuickGenerationWorkflowService } from "./QuickGenerationWorkflowService.ts"
 import { pageOwner } from "../project/pageOwner.ts"
 import { pageKeyOf } from "./standardRoute.ts"
 import { createWorkflowExecutions } from "./workflowExecutions.ts"
 
-/** A confirmed outline, and an agent that does at once what each prompt asks for. */
-const open = async (generated: readonly number[]) => {
+const slides = Array.from({ length: 8 }, (_, index): BeautifySlideLock => {
+  const empty = { texts: [], tables: [], charts: [], diagrams: [], pictures: [] }
+  return { slideNumber: index + 1, pageType: "content", ...empty }
+})
+
+/** What was confirmed of an old deck, as far as its way asks for it. */
+const artifacts = {
+  loadLock: async () => ({ contentDigest: someDigest, slides }) as unknown as BeautifyContentLock,
+  loadPlan: async () =>
+    ({
+      status: "confirmed",
+      contentDigest: someDigest,
+      pageCount: 8,
+      canvas: {},
+    }) as unknown as BeautifyPlan,
+}
+
+/** A confirmed outline or old deck, and an agent that does at once what each prompt asks for. */
+const open = async (
+  generated: readonly number[],
+  workflowType: "generate-pptx" | "beautify-pptx" = "generate-pptx",
+) => {
   const storage = temporaryStorage()
   const { database } = storage
   const { id } = await storage.addProject({
-    workflowType: "generate-pptx",
+    workflowType,
     status: "PREPARING_RESOURCES",
     pageCount: 8,
   })
@@ -34,6 +57,10 @@ const open = async (generated: readonly number[]) => {
       generatedPageNumbers: [...pages],
       generatedArtifacts: [...pages].map((page) => ({ pageKey: pageKeyOf(page), outputDigest: sha256(`${page}`) })),
     }),
+  }
+  const beautifyGeneration = {
+    artifacts,
+    loadGeneratedArtifacts: async () => (await reader.loadGenerationPlan()).generatedArtifacts,
   }
   const sessions = {
     create: async () => ({ id: "ses_1" }),
@@ -64,6 +91,9 @@ const open = async (generated: readonly number[]) => {
         workflows: persistence,
         work,
         standardGeneration: reader,
+        beautifyPage: async (_run, step, bound) => ({
+          outputDigest: await drawBeautifyPage(sessions, beautifyGeneration, bound, step),
+        }),
         quality: { load: async () => ({ project: project(), issues: [], run: { id: checks.at(-1) } }) as never },
       }),
     })
@@ -73,6 +103,7 @@ const open = async (generated: readonly number[]) => {
     sessions,
     runtime: { quickGeneration: async () => true },
     standardGeneration: reader,
+    beautifyGeneration,
     generatedPages: async () => [...pages],
     pageOwner: async () => "agent",
     workflowRuns: new GenerationWorkflowRunAdapter({ persistence, owner: "me", id: randomUUID }),
@@ -81,7 +112,8 @@ const open = async (generated: readonly number[]) => {
     schedule: () => ({ cancel: () => {} }),
     onCancelRequested: () => worker.reconcileOnce(),
   })
-  const start = () => service.startStandard({ projectId: id, projectRevision: project().statusRevision })
+  const seen = () => ({ projectId: id, projectRevision: project().statusRevision })
+  const start = () => (workflowType === "generate-pptx" ? service.startStandard(seen()) : service.startBeautify(seen()))
   const status = async () => (await service.load(id)).workflow?.status
   return {
     ...{ id, project, persistence, sessions, service, start, status, worker, workerOf, asked, warnings },
@@ -111,6 +143,19 @@ it.each([
     })
   }, 20_000)
   expect(test.asked).toEqual(expected)
+  expect(test.warnings).toEqual([])
+  await test.worker.close()
+})
+
+it("an old deck of which a part is redrawn goes the same way, and rests when its user wants it", async () => {
+  using test = await open([1, 2, 3, 4, 5], "beautify-pptx")
+  await test.worker.start()
+  expect(await test.start()).toMatchObject({ projectStatus: "GENERATING", activity: { completedPages: 6 } })
+  expect(await test.service.stop(test.id)).toMatchObject({ projectStatus: "PAUSED" })
+  await test.start()
+  await test.worker.reconcileOnce()
+  await vi.waitFor(async () => expect(await test.status()).toBe("COMPLETED"), 20_000)
+  expect(test.asked).toEqual(["6", "7", "8", "check"])
   expect(test.warnings).toEqual([])
   await test.worker.close()
 })

@@ -24,7 +24,7 @@ import { PAGE_STEP_PREFIX } from "./standardRoute.ts"
 export type StepResumer = (
   run: WorkflowRunRecord,
   step: WorkflowStepRecord,
-  project: ProjectSnapshot,
+  project: BoundProject,
 ) => Promise<WorkflowExecutionResult>
 
 export interface WorkflowExecutionsOptions {

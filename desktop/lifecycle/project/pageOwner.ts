@@ -1,4 +1,4 @@
-import type { ProjectSnapshot, ProjectStatus } from "@vantelo/contracts/project"
+import type { ProjectSnapshot, ProjectStatus, WorkflowType } from "@vantelo/contracts/project"
 import type { WorkflowRunStatus, WorkflowRunWithSteps } from "@vantelo/contracts/workflowRun"
 import type { LocalGeneratedPages } from "../../storage/pages/LocalGeneratedPages.ts"
 import { generationRoutes } from "../generation/GenerationWorkflowRunAdapter.ts"
@@ -35,8 +35,11 @@ export const pageOwner = async ({ pages, workflows }: PageRecords, project: Proj
 /** Nobody goes on with a run in these states, unless its user wants it. */
 const givenUp: ReadonlySet<WorkflowRunStatus> = new Set(["RETRYABLE_FAILED", "BLOCKED", "FAILED_FATAL"])
 
+/** These are made page by page, as their user has confirmed it. */
+const planned: ReadonlySet<WorkflowType> = new Set(["generate-pptx", "beautify-pptx"])
+
 /**
- * Whether all pages of a confirmed outline are drawn, and the agent could not check them. Their user can go on without it:
+ * Whether all pages of such a deck are drawn, and the agent could not check them. Their user can go on without it:
  * calibration has a check too.
  */
 const lacksOnlyItsCheck = (
@@ -44,7 +47,7 @@ const lacksOnlyItsCheck = (
   pages: number,
   latest: WorkflowRunWithSteps | undefined,
 ): boolean =>
-  workflowType === "generate-pptx" &&
+  planned.has(workflowType) &&
   status === "GENERATING" &&
   pages === pageCount &&
   latest?.run.currentStepKey === "quality-check" &&

@@ -25,7 +25,8 @@ export const PROJECT_TRANSITIONS: Readonly<Record<ProjectStatus, readonly Projec
   READY_FOR_REVIEW: ["EXPORTING", "GENERATING", "FAILED"],
   EXPORTING: ["COMPLETED", "READY_FOR_REVIEW", "FAILED"],
   COMPLETED: ["GENERATING"],
-  // A failed project first rests, and goes back to work from there. One that fills a deck goes back to its user.
+  // A failed project first rests, and goes back to work from there. Where its source could not be read, it takes it anew.
+  // One that fills a deck goes back to its user.
   PAUSED: ["GENERATING"],
   FAILED: ["PAUSED", "IMPORTING", "WAITING_FILL_PLAN_CONFIRMATION"],
   CANCELLED: [],

@@ -20,5 +20,11 @@ export const realSkillPack = async () => {
     userDataRoot: sources.path,
     bundledRoot: join(sources.path, packs),
   })
-  return { manifest, resolver, [Symbol.dispose]: sources[Symbol.dispose] }
+  /** Where the engine's plugin finds it. */
+  const pluginOptions = {
+    manifestPath: join(sources.path, "runtime/manifests/daz-urezid.json"),
+    userDataRoot: sources.path,
+    bundledRoot: join(sources.path, packs),
+  }
+  return { manifest, resolver, pluginOptions, [Symbol.dispose]: sources[Symbol.dispose] }
 }

@@ -50,7 +50,7 @@ const lock: BeautifyContentLock = {
   contentDigest: someDigest,
   canvas: { width: 1280, height: 720, aspect: 1.78 },
   slideCount: 1,
-  slides: [{ slideNumber: 1, pageType: "cover", texts: [], tables: [], charts: [], diagrams: [] }],
+  slides: [{ slideNumber: 1, pageType: "cover", texts: [], tables: [], charts: [], diagrams: [], pictures: [] }],
   identity: { themeColors: [], observedColors: [], observedFonts: [], observedSizesPt: [] },
 }
 

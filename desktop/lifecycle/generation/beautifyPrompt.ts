@@ -1,0 +1,61 @@
+import type { BeautifyPictureLock, BeautifySlideLock } from "@vantelo/contracts/beautify"
+import type { BeautifyRouteInput, BeautifyRoutePage } from "./beautifyRoute.ts"
+import { generatedPageSvgRequirements } from "./pageRequirements.ts"
+
+/** What the agent is asked for when it redraws one slide. */
+export const beautifyPrompt = (input: BeautifyRouteInput, page: BeautifyRoutePage): string => {
+  const { projectId, projectRevision, canvasFormat, language, plan, slides } = input
+  const { pageKey, pageNumber, pageType, contentDigest, content } = page
+  const { visualStyle, density, palette, typography } = plan
+  const payload = {
+    ...{ projectId, projectRevision, pageKey, pageNumber, totalPages: slides.length, pageType, canvasFormat, language },
+    ...{ contentDigest, frozenContent: frozenContent(content) },
+    design: { visualStyle, density, palette, typography },
+  }
+  return [
+    "仅重新设计并保存指定页面。",
+    "frozenContent 中的文字、表格单元格、图表数据、图示用语及其关系必须保持原样；不得增加、删除、改写、合并或拆分任何内容，也不得增减页面。",
+    `参数：${JSON.stringify(payload)}。`,
+    wordRules,
+    ...pictureRules(content, plan.canvas, pageNumber === 1 ? [] : repeatedPictures(slides)),
+    generatedPageSvgRequirements(canvasFormat),
+    "必须且只能调用 vantelo_save_page；不得保存其他页。",
+  ].join("")
+}
+
+const wordRules = [
+  "texts 的每一项是一个段落：段落首行的 tspan 带有 data-paragraph-line-break，换行后的各行属于同一段落；页面上不得出现其他文字（页码除外）。",
+  "tables 与 charts 必须画成带有原生数据的表格和图表，数据与 frozenContent 完全一致；diagrams 用形状重画，每项文字单独成段。",
+  "design 是用户确认的设计：typography.bodySizePx 为正文字号，density 为疏密程度，source-faithful 表示沿用原稿风格。",
+].join("")
+
+/** The words as they stand on the slide. What goes onto the page by itself isn't told. */
+const frozenContent = ({ texts, tables, charts, diagrams }: BeautifySlideLock) => ({
+  texts: texts.map(({ id, text, written }) => ({ id, text: written ?? text })),
+  tables,
+  charts,
+  diagrams,
+})
+
+const repeatedPictures = ([first]: readonly BeautifySlideLock[]) =>
+  first?.pictures.filter(({ repeated }) => repeated) ?? []
+
+const pictureRules = (
+  { pictures }: BeautifySlideLock,
+  { width, height }: { readonly width: number; readonly height: number },
+  offered: readonly BeautifyPictureLock[],
+) => {
+  const place = `（x、y、width、height 是它在 ${width}×${height} 原页面上的位置，可以重新安排，不得变形）`
+  return [
+    pictures.length > 0 ? `页面必须包含以下每一张图片${place}：${listed(pictures)}。` : "",
+    offered.length > 0 ? `原稿各页重复出现以下图片，可以沿用${place}：${listed(offered)}。` : "",
+  ]
+}
+
+const listed = (pictures: readonly BeautifyPictureLock[]) =>
+  JSON.stringify(
+    pictures.map(({ file, x, y, width, height, alt }) => ({ href: hrefOf(file), x, y, width, height, alt })),
+  )
+
+/** How a page names a picture of its project. */
+const hrefOf = (file: string) => `../images/${encodeURIComponent(file)}`

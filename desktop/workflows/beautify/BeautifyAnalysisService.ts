@@ -1,0 +1,103 @@
+import { randomUUID } from "node:crypto"
+import type { ProjectSnapshot, ProjectStatus } from "@vantelo/contracts/project"
+import type { ProjectSourceRecord } from "@vantelo/contracts/projectSource"
+import { moveProject } from "../../lifecycle/project/moveProject.ts"
+import type { FailureDetails } from "../../lifecycle/project/projectTransition.ts"
+import type { LocalBeautifyArtifactStore } from "../../storage/documents/LocalBeautifyArtifactStore.ts"
+import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
+import type { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
+import type { DazUrezidBeautifyAdapter } from "./DazUrezidBeautifyAdapter.ts"
+import { awaitsDeck, requireBeautifyProject, type SeenProject } from "./requireBeautifyProject.ts"
+import { requireRedrawable } from "./requireRedrawable.ts"
+
+export interface AnalysisServiceOptions {
+  readonly projects: Pick<LocalProjectRecoveryPersistence, "load" | "saveState">
+  readonly sources: Pick<LocalStandardSourcePersistence, "list">
+  readonly artifacts: Pick<LocalBeautifyArtifactStore, "saveLock">
+  readonly dazUrezid: Pick<DazUrezidBeautifyAdapter, "analyzeBeautifySource">
+  readonly now?: () => string
+}
+
+/** Writes down what a deck says, before its slides are drawn anew. */
+export class BeautifyAnalysisService {
+  readonly #options: AnalysisServiceOptions
+  readonly #now: () => string
+  /** The projects whose decks are being read. */
+  readonly #running = new Set<string>()
+
+  constructor(options: AnalysisServiceOptions) {
+    this.#options = options
+    this.#now = options.now ?? (() => new Date().toISOString())
+  }
+
+  /** Answers the project once it waits for its user to confirm the plan. */
+  async start(seen: SeenProject, signal?: AbortSignal): Promise<ProjectSnapshot> {
+    const { projectId } = seen
+    if (this.#running.has(projectId)) throw new Error("Beautify analysis is already running")
+    this.#running.add(projectId)
+    try {
+      return await this.#analyze(seen, signal)
+    } finally {
+      this.#running.delete(projectId)
+    }
+  }
+
+  /** An analysis that has ended with its process is one that has failed. */
+  async recoverInterrupted(projects: readonly ProjectSnapshot[]): Promise<void> {
+    const isInterrupted = ({ id, workflowType, status }: ProjectSnapshot) =>
+      workflowType === "beautify-pptx" && status === "ANALYZING" && !this.#running.has(id)
+    for (const project of projects.filter(isInterrupted)) {
+      await this.#fail(project.id, new Error("The application ended while the deck was read"))
+    }
+  }
+
+  async #analyze(seen: SeenProject, signal: AbortSignal | undefined): Promise<ProjectSnapshot> {
+    const { projects, sources, artifacts, dazUrezid } = this.#options
+    const load = (projectId: string) => projects.load(projectId)
+    const previous = await requireBeautifyProject(load, seen, awaitsDeck, "Beautify Project must be IMPORTING")
+    const source = activeSource(await sources.list(previous.id))
+    if (!source) throw new Error("Beautify analysis requires a source PPTX")
+    const way: readonly ProjectStatus[] = previous.status === "IMPORTING" ? [] : ["IMPORTING"]
+    const analyzing = await this.#move(previous, [...way, "ANALYZING"])
+    try {
+      const task = { project: analyzing, sourceRelativePath: source.projectPath, signal }
+      const lock = await dazUrezid.analyzeBeautifySource(task)
+      const canvasFormat = requireRedrawable(lock)
+      await artifacts.saveLock(analyzing, lock)
+      const facts = { pageCount: lock.slideCount, canvasFormat }
+      return await this.#move(analyzing, ["WAITING_STRATEGY_CONFIRMATION"], facts)
+    } catch (failure) {
+      await this.#fail(analyzing.id, failure)
+      throw failure
+    }
+  }
+
+  async #fail(projectId: string, failure: unknown): Promise<void> {
+    const project = await this.#options.projects.load(projectId)
+    if (project?.status !== "ANALYZING") return
+    const message = (failure instanceof Error && failure.message.trim()) || "Beautify analysis failed"
+    await this.#move(
+      project,
+      ["FAILED"],
+      {},
+      { task: "beautify-analysis", command: "pptx-intake", exitCode: null, message },
+    )
+  }
+
+  async #move(
+    previousProject: ProjectSnapshot,
+    way: readonly ProjectStatus[],
+    facts: Partial<ProjectSnapshot> = {},
+    failure?: FailureDetails,
+  ): Promise<ProjectSnapshot> {
+    const moved = moveProject(previousProject, way, { at: this.#now(), id: randomUUID, ...(failure && { failure }) })
+    const project = { ...moved.project, ...facts }
+    const events = moved.events.map((event) => (failure ? { ...event, status: "failed" } : event))
+    await this.#options.projects.saveState({ previousProject, project, events })
+    return project
+  }
+}
+
+/** The last deck that the user has picked. */
+export const activeSource = (sources: readonly ProjectSourceRecord[]): ProjectSourceRecord | undefined =>
+  sources.find(({ enabled, primary }) => enabled && primary)

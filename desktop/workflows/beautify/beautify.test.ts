@@ -1,0 +1,135 @@
+import { readdirSync } from "node:fs"
+import { join } from "node:path"
+import type { BeautifyWorkspace } from "@vantelo/contracts/beautify"
+import { expect, it, vi } from "vitest"
+import { beautifyFailureCode } from "../../app/workspaces/planFailures.ts"
+import { UnreadableDeck } from "./BeautifyIntakePythonRunner.ts"
+import { exampleLock, openBeautify } from "./testing/openBeautify.ts"
+
+type Opened = Awaited<ReturnType<typeof openBeautify>>
+
+const available = ({ capabilities }: BeautifyWorkspace) =>
+  Object.entries(capabilities)
+    .filter(([, capability]) => capability.available)
+    .map(([name]) => name)
+
+const take = async ({ service, seen, deck }: Opened, name?: string) =>
+  service.importBeautifySource(seen(), [deck(name)])
+
+const accepted = { acceptedWarningCodes: ["diagram_redraw:2"] }
+
+const accept = async ({ service, seen }: Opened) => {
+  const { plan } = await service.loadBeautify(seen().projectId)
+  const next = { ...plan!, ...accepted, revision: plan!.revision + 1 }
+  return service.reviseBeautifyPlan({ ...seen(), expectedPlanRevision: plan!.revision, plan: next })
+}
+
+const originals = ({ project }: Opened) => readdirSync(join(project().projectPath, "sources/originals"))
+
+it("a deck is taken, read and planned, and drawn once its user has accepted what is hard", async () => {
+  using test = await openBeautify()
+  const { service, seen, project } = test
+  expect(available(await service.loadBeautify(test.id))).toEqual(["importSource"])
+  expect(available(await service.importBeautifySource(seen(), []))).toEqual(["importSource"])
+  await take(test, "First.PPTX")
+  const { source, capabilities } = await take(test, "Second.pptx")
+  expect([source?.name, capabilities.analyze.available]).toEqual(["Second.pptx", true])
+
+  const planned = await service.analyzeBeautify(seen())
+  expect(planned).toMatchObject({ projectStatus: "WAITING_STRATEGY_CONFIRMATION", plan: { revision: 0, pageCount: 2 } })
+  expect(planned.capabilities.confirm).toEqual({ available: false, reason: "PLAN_BLOCKED" })
+  expect(project()).toMatchObject({ pageCount: 2, canvasFormat: "ppt169" })
+  await expect(service.confirmBeautifyPlan({ ...seen(), planRevision: 0 })).rejects.toThrow("must be accepted")
+
+  expect(available(await accept(test))).toEqual(["revise", "confirm"])
+  await expect(accept({ ...test, seen: () => ({ projectId: test.id, projectRevision: 0 }) })).rejects.toThrow("stale")
+  await service.confirmBeautifyPlan({ ...seen(), planRevision: 1 })
+  expect(test.started).toEqual(["PREPARING_RESOURCES"])
+})
+
+it.each<[string, (test: Opened) => void]>([
+  ["damaged", ({ runtime }) => (runtime.read = () => Promise.reject(new UnreadableDeck("the file is damaged")))],
+  ["upright", ({ runtime }) => (runtime.read = async () => exampleLock({ width: 720, height: 1280 }))],
+  ["too long", ({ runtime }) => (runtime.read = async () => ({ ...exampleLock(), slideCount: 201 }))],
+])("a deck that is %s is refused at once, and its user picks another", async (_what, prepare) => {
+  using test = await openBeautify()
+  const read = test.runtime.read
+  prepare(test)
+  const failure = await take(test).catch((error: unknown) => error)
+  expect(beautifyFailureCode(failure)).toBe("PLAN_BLOCKED")
+  expect([test.project().status, originals(test)]).toEqual(["CREATED", []])
+  test.runtime.read = read
+  expect((await take(test)).source?.name).toBe("Old.pptx")
+})
+
+it("files that are no deck, or several, are refused before anything is copied", async () => {
+  using test = await openBeautify()
+  const import_ = (paths: readonly string[]) => test.service.importBeautifySource(test.seen(), paths)
+  await expect(import_([test.deck("Old.ppt")])).rejects.toThrow("must be a PPTX")
+  await expect(import_([test.deck("A.pptx"), test.deck("B.pptx")])).rejects.toThrow("exactly one")
+  expect(originals(test)).toEqual([])
+})
+
+it("a deck that could not be read is read again, or replaced", async () => {
+  using test = await openBeautify()
+  const read = test.runtime.read
+  await take(test)
+  test.runtime.read = () => Promise.reject(new Error("Python is gone"))
+  await expect(test.service.analyzeBeautify(test.seen())).rejects.toThrow("Python is gone")
+  expect(test.project()).toMatchObject({
+    status: "FAILED",
+    failure: { failedState: "ANALYZING", task: "beautify-analysis", command: "pptx-intake", message: "Python is gone" },
+  })
+  test.runtime.read = read
+  expect(available(await test.service.loadBeautify(test.id))).toEqual(["importSource", "analyze"])
+  expect((await take(test, "Other.pptx")).projectStatus).toBe("IMPORTING")
+  expect((await test.service.analyzeBeautify(test.seen())).plan).toBeDefined()
+})
+
+it("only one analysis of a deck runs at a time", async () => {
+  using test = await openBeautify()
+  await take(test)
+  const first = test.service.analyzeBeautify(test.seen())
+  await expect(test.service.analyzeBeautify(test.seen())).rejects.toThrow("already running")
+  expect((await first).plan).toBeDefined()
+})
+
+/** Lets the next save of the project's state, or the one after so many, never come back: its process is dead. */
+const dieAtSave = ({ projects }: Opened, earlier = 0) => {
+  const save = projects.saveState.bind(projects)
+  let left = earlier
+  const died = Promise.withResolvers<void>()
+  vi.spyOn(projects, "saveState").mockImplementation(async (change) => {
+    if (left-- > 0) return save(change)
+    died.resolve()
+    return new Promise(() => {})
+  })
+  return { died: died.promise, rise: () => void vi.restoreAllMocks() }
+}
+
+it("a project whose application died while its deck was read or planned can be finished", async () => {
+  using test = await openBeautify()
+  await take(test)
+  const reading = dieAtSave(test, 1)
+  void test.service.analyzeBeautify(test.seen())
+  await reading.died
+  reading.rise()
+  expect(test.project().status).toBe("ANALYZING")
+
+  using next = await openBeautify()
+  const { analysis, service, confirmation } = { ...next, ...sameProject(test) }
+  await analysis.recoverInterrupted([test.project()])
+  expect(available(await service.loadBeautify(test.id))).toEqual(["analyze"])
+  await service.analyzeBeautify(test.seen())
+
+  await accept({ ...test, service })
+  const confirming = dieAtSave(test)
+  void confirmation.confirm({ ...test.seen(), planRevision: 1 })
+  await confirming.died
+  confirming.rise()
+  const left = await service.loadBeautify(test.id)
+  expect([left.projectStatus, left.plan?.status]).toEqual(["WAITING_STRATEGY_CONFIRMATION", "confirmed"])
+  expect(available(left)).toContain("confirm")
+  await service.confirmBeautifyPlan({ ...test.seen(), planRevision: 1 })
+  expect(test.project().status).toBe("PREPARING_RESOURCES")
+})

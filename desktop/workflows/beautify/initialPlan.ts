@@ -1,0 +1,66 @@
+import type { BeautifyContentLock, BeautifyPlan, BeautifySlideLock, BeautifyWarning } from "@vantelo/contracts/beautify"
+
+/** A design like the one that the deck has. The same lock always gives the same plan. */
+export const initialPlan = ({
+  contentDigest,
+  slideCount,
+  canvas,
+  slides,
+  identity,
+}: BeautifyContentLock): BeautifyPlan => {
+  const { themeColors, observedColors, observedFonts, observedSizesPt, titleFont, bodyFont, bodySizePt } = identity
+  const colors = themeColors.length > 0 ? themeColors : observedColors
+  const isSeen = observedFonts.length > 0 || observedSizesPt.length > 0
+  const fonts = { titleFont: titleFont ?? observedFonts[0], bodyFont: bodyFont ?? observedFonts[0] }
+  return {
+    schemaVersion: 1,
+    revision: 0,
+    status: "draft",
+    contentDigest,
+    pageCount: slideCount,
+    canvas: { width: canvas.width, height: canvas.height },
+    visualStyle: "source-faithful",
+    density: "balanced",
+    palette: {
+      mode: themeColors.length > 0 ? "source-theme" : "source-observed",
+      colors: colors.length > 0 ? colors : ["#FFFFFF", "#111827"],
+    },
+    typography: {
+      mode: isSeen ? "source-observed" : "source-theme",
+      ...(fonts.titleFont && { titleFont: fonts.titleFont }),
+      ...(fonts.bodyFont && { bodyFont: fonts.bodyFont }),
+      bodySizePx: bodySizeOf(observedSizesPt[0] ?? bodySizePt),
+    },
+    warnings: slides.flatMap(warningsFor),
+    acceptedWarningCodes: [],
+  }
+}
+
+const bodySizeOf = (points: number | undefined) => (points ? Math.min(64, Math.max(12, (points * 4) / 3)) : 24)
+
+const MOST_CHARACTERS = 700
+
+const details: Readonly<Record<BeautifyWarning["code"], string>> = {
+  dense_content: "The source page is dense and must be redesigned without repagination.",
+  data_heavy: "Multiple native data objects must be regenerated on the same page.",
+  diagram_redraw: "Diagram wording and relationships are locked, but native SmartArt is not preserved.",
+}
+
+/** What is hard to redraw faithfully. The user accepts each before it is tried. */
+export const warningsFor = (slide: BeautifySlideLock): readonly BeautifyWarning[] => {
+  const { slideNumber, tables, charts, diagrams } = slide
+  const found: Readonly<Record<BeautifyWarning["code"], boolean>> = {
+    dense_content: textLength(slide) > MOST_CHARACTERS,
+    data_heavy: tables.length + charts.length > 1,
+    diagram_redraw: diagrams.length > 0,
+  }
+  const codes = (Object.keys(found) as BeautifyWarning["code"][]).filter((code) => found[code])
+  return codes.map((code) => ({ code, slideNumber, detail: details[code] }))
+}
+
+const textLength = ({ texts, tables, diagrams }: BeautifySlideLock): number =>
+  [
+    ...texts.map(({ text }) => text),
+    ...tables.flatMap(({ cells }) => cells.map(({ text }) => text)),
+    ...diagrams.flatMap(({ textItems }) => textItems),
+  ].join("").length
