@@ -6,7 +6,7 @@ import { beautifyFailureCode } from "../../app/workspaces/planFailures.ts"
 import { UnreadableDeck } from "./BeautifyIntakePythonRunner.ts"
 import { exampleLock, openBeautify } from "./testing/openBeautify.ts"
 
-type Opened = Awaited<ReturnType<typeof openBeautify>>
+type Opened = Omit<Awaited<ReturnType<typeof openBeautify>>, "next" | typeof Symbol.dispose>
 
 const available = ({ capabilities }: BeautifyWorkspace) =>
   Object.entries(capabilities)
@@ -94,42 +94,42 @@ it("only one analysis of a deck runs at a time", async () => {
   expect((await first).plan).toBeDefined()
 })
 
-/** Lets the next save of the project's state, or the one after so many, never come back: its process is dead. */
-const dieAtSave = ({ projects }: Opened, earlier = 0) => {
+/** Resolves when the services save the project's state for the nth time, which then never ends: their process is dead. */
+const deathAtSave = ({ projects }: Opened, nth: number): Promise<void> => {
+  const { promise, resolve } = Promise.withResolvers<void>()
   const save = projects.saveState.bind(projects)
-  let left = earlier
-  const died = Promise.withResolvers<void>()
-  vi.spyOn(projects, "saveState").mockImplementation(async (change) => {
-    if (left-- > 0) return save(change)
-    died.resolve()
+  let saves = 0
+  vi.spyOn(projects, "saveState").mockImplementation((change) => {
+    if (++saves < nth) return save(change)
+    resolve()
     return new Promise(() => {})
   })
-  return { died: died.promise, rise: () => void vi.restoreAllMocks() }
+  return promise
 }
 
-it("a project whose application died while its deck was read or planned can be finished", async () => {
-  using test = await openBeautify()
-  await take(test)
-  const reading = dieAtSave(test, 1)
-  void test.service.analyzeBeautify(test.seen())
-  await reading.died
-  reading.rise()
-  expect(test.project().status).toBe("ANALYZING")
+it("a project whose application dies while its deck is read, planned or confirmed can be finished", async () => {
+  using first = await openBeautify()
+  await take(first)
+  const reading = deathAtSave(first, 2)
+  void first.service.analyzeBeautify(first.seen())
+  await reading
+  expect(first.project().status).toBe("ANALYZING")
 
-  using next = await openBeautify()
-  const { analysis, service, confirmation } = { ...next, ...sameProject(test) }
-  await analysis.recoverInterrupted([test.project()])
-  expect(available(await service.loadBeautify(test.id))).toEqual(["analyze"])
-  await service.analyzeBeautify(test.seen())
+  const second = first.next()
+  await second.analysis.recoverInterrupted([second.project()])
+  expect(available(await second.service.loadBeautify(second.id))).toEqual(["analyze"])
+  await second.analysis.start(second.seen())
 
-  await accept({ ...test, service })
-  const confirming = dieAtSave(test)
-  void confirmation.confirm({ ...test.seen(), planRevision: 1 })
-  await confirming.died
-  confirming.rise()
-  const left = await service.loadBeautify(test.id)
-  expect([left.projectStatus, left.plan?.status]).toEqual(["WAITING_STRATEGY_CONFIRMATION", "confirmed"])
-  expect(available(left)).toContain("confirm")
-  await service.confirmBeautifyPlan({ ...test.seen(), planRevision: 1 })
-  expect(test.project().status).toBe("PREPARING_RESOURCES")
+  const third = first.next()
+  await accept(third)
+  const confirming = deathAtSave(third, 1)
+  void third.service.confirmBeautifyPlan({ ...third.seen(), planRevision: 1 })
+  await confirming
+
+  const last = first.next()
+  const { projectStatus, plan, capabilities } = await last.service.loadBeautify(last.id)
+  expect([projectStatus, plan?.status]).toEqual(["WAITING_STRATEGY_CONFIRMATION", "confirmed"])
+  expect(capabilities.confirm.available).toBe(true)
+  await last.service.confirmBeautifyPlan({ ...last.seen(), planRevision: 1 })
+  expect(last.started).toEqual(["PREPARING_RESOURCES"])
 })

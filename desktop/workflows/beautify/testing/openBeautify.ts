@@ -31,8 +31,17 @@ export const exampleLock = (canvas = { width: 1280, height: 720 }): BeautifyCont
 /** A beautify project with its services, a runtime that answers as the test wants, and an agent that only begins. */
 export const openBeautify = async () => {
   const storage = temporaryStorage()
-  const { database, files } = storage
   const { id } = await storage.addProject({ workflowType: "beautify-pptx", status: "CREATED", pageCount: 0 })
+  return {
+    ...startServices(storage, id),
+    /** The application that comes after one that has died. */
+    next: () => startServices(storage, id),
+    [Symbol.dispose]: () => storage[Symbol.dispose](),
+  }
+}
+
+const startServices = (storage: ReturnType<typeof temporaryStorage>, id: string) => {
+  const { database, files } = storage
   const project = () => findProject(database, id)!
   const seen = (): SeenProject => ({ projectId: id, projectRevision: project().statusRevision })
   const runtime = { read: async (): Promise<BeautifyContentLock> => exampleLock() }
@@ -71,8 +80,5 @@ export const openBeautify = async () => {
     writeFileSync(path, name)
     return path
   }
-  return {
-    ...{ storage, id, project, seen, runtime, projects, artifacts, analysis, confirmation, service, started, deck },
-    [Symbol.dispose]: () => storage[Symbol.dispose](),
-  }
+  return { id, project, seen, runtime, projects, analysis, service, started, deck }
 }
