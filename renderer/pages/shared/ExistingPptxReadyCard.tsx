@@ -4,6 +4,7 @@ interface ReadyCardProps {
   readonly title: string
   readonly description: string
   readonly actionLabel: string
+  readonly disabled?: boolean
   readonly onAction: () => void
 }
 
@@ -14,7 +15,7 @@ export function ExistingPptxReadyCard(props: ReadyCardProps) {
       <Icon name="circle-check" />
       <h2>{props.title}</h2>
       <p>{props.description}</p>
-      <button type="button" class="button button--primary" onClick={() => props.onAction()}>
+      <button type="button" class="button button--primary" disabled={props.disabled} onClick={() => props.onAction()}>
         {props.actionLabel}
       </button>
     </section>
