@@ -77,9 +77,11 @@ export const beautifySlideLockSchema = z.strictObject({
   tables: z.array(beautifyTableLockSchema),
   charts: z.array(beautifyChartLockSchema),
   diagrams: z.array(z.strictObject({ id: nonEmptyString, textItems: z.array(z.string()) })),
-  // The content digest leaves these two out.
+  // The content digest leaves these out.
   pictures: z.array(beautifyPictureLockSchema).default([]),
   notes: z.string().optional(),
+  /** Left out when the deck is shown. */
+  hidden: z.boolean().optional(),
 })
 
 /** What the deck's theme says, and what its slides really use. */

@@ -56,7 +56,7 @@ const open = async () => {
   return { save, [Symbol.dispose]: close }
 }
 
-it("a redrawn page is refused for every word, figure and picture that it lost, and brings the old notes along", async () => {
+it("a redrawn page is refused for every word, figure and picture that it lost, and brings along what nobody sees on a slide", async () => {
   using deck = await open()
   const refused = (pageNumber: number, change: (svg: string) => string, message: string) =>
     expect(deck.save(pageNumber, change)).rejects.toThrow(message)
@@ -69,5 +69,7 @@ it("a redrawn page is refused for every word, figure and picture that it lost, a
   const cover = await deck.save(1, (svg) => svg.replace(/(<svg[^>]*>)/, `$1${invented}`))
   expect(cover).toContain("Smile on slide 1.\nThen go on.")
   expect(cover).not.toContain("Invented")
-  expect(await deck.save(2)).not.toContain("data-pptx-notes")
+  expect(cover).not.toContain("data-pptx-hidden")
+  const hidden = await deck.save(2)
+  expect([hidden.includes("data-pptx-hidden"), hidden.includes("data-pptx-notes")]).toEqual([true, false])
 }, 60_000)

@@ -1,3 +1,4 @@
+import type { BeautifySlideLock } from "@vantelo/contracts/beautify"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { PAGE_COMPATIBILITY } from "@vantelo/desktop/lifecycle/tools/presentationTools"
 import { childrenOf, parseSvg, svgText } from "@vantelo/desktop/runtime/svg/SvgDocument"
@@ -6,7 +7,7 @@ import type { PluginServices } from "../PluginServices.ts"
 import type { AdoptedPage } from "./adoptPictures.ts"
 
 /**
- * The page with the notes of the slide that it takes the place of. Refuses one that has lost something: at the export nobody
+ * The page with the notes of the slide that it takes the place of, and hidden where that was. Refuses one that has lost something: at the export nobody
  * could mend it any more.
  */
 export const redrawnPage = async (
@@ -21,14 +22,18 @@ export const redrawnPage = async (
   const words = await dazUrezid.readPage({ project, svg, pageNumber, signal })
   const complaints = comparePage(slide, { words, pictures })
   if (complaints.length > 0) throw new Error(PAGE_COMPATIBILITY + complaints.join("; "))
-  return withNotes(svg, slide.notes)
+  return withUnseenParts(svg, slide)
 }
 
 const MARK = "data-pptx-notes"
+const HIDDEN = "data-pptx-hidden"
 
-const withNotes = (svg: string, notes: string | undefined): string => {
+/** What belongs to a slide and stands nowhere on it. */
+const withUnseenParts = (svg: string, { notes, hidden }: BeautifySlideLock): string => {
   const document = parseSvg(svg)
   const root = document.documentElement!
+  if (hidden) root.setAttribute(HIDDEN, "")
+  else root.removeAttribute(HIDDEN)
   for (const child of childrenOf(root)) {
     if (child.localName === "metadata" && child.hasAttribute(MARK)) root.removeChild(child)
   }

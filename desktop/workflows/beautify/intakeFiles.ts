@@ -58,6 +58,7 @@ const slide = z.object({
   diagrams: z.array(z.object({ diagram_id: z.string(), text_items: z.array(z.string()) })),
   pictures: z.array(picture).default([]),
   notes: z.string().nullish(),
+  hidden: z.boolean().optional(),
 })
 
 export type IntakeLibrary = z.infer<typeof intakeLibrarySchema>

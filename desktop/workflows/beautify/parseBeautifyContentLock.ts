@@ -67,6 +67,7 @@ export const lockedSlide = (slide: IntakeSlide): BeautifySlideLock => ({
   diagrams: slide.diagrams.map(({ diagram_id: id, text_items: textItems }) => ({ id, textItems })),
   pictures: slide.pictures.map(({ file, ...place }) => ({ file: basename(file), ...place })),
   ...(slide.notes && { notes: slide.notes }),
+  ...(slide.hidden && { hidden: true }),
 })
 
 /** Of the words and numbers alone, with their keys in this order. */

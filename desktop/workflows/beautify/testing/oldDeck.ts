@@ -45,8 +45,9 @@ const contents: ReadonlyArray<(number: number, picture: string) => string> = [
 const page = (number: number, picture: string) => {
   const title = `<g id="title" data-pptx-placeholder="title" data-pptx-bounds="50 40 1100 60"><text id="title-text" x="60" y="80" font-family="Arial" font-size="32" fill="#000000">Harbour &amp; 港口 ${number}</text></g>`
   const notes = number % 3 === 1 ? `<metadata data-pptx-notes="">Smile on slide ${number}.\nThen go on.</metadata>` : ""
+  const hidden = number % 4 === 2 ? ` data-pptx-hidden=""` : ""
   const content = contents[(number - 1) % contents.length]!(number, picture)
-  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1280 720" data-pptx-page-role="content">${notes}<rect id="background" width="1280" height="720" fill="#FFFFFF"/>${title}${content}</svg>`
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1280 720" data-pptx-page-role="content"${hidden}>${notes}<rect id="background" width="1280" height="720" fill="#FFFFFF"/>${title}${content}</svg>`
 }
 
 const pictureOf = async (number: number) => {
@@ -57,7 +58,7 @@ const pictureOf = async (number: number) => {
   return `data:image/png;base64,${png.toString("base64")}`
 }
 
-/** Writes a deck that needs a new look: lists, tables, charts, photographs and notes, in two languages. */
+/** Writes a deck that needs a new look: lists, tables, charts, photographs, notes and hidden slides, in two languages. */
 export const writeOldDeck = async (file: string, slides: number): Promise<void> => {
   using pack = await realSkillPack()
   using old = projectWithPack({})

@@ -12,7 +12,7 @@ from .drawing.media import Pictures
 from .fingerprint import fingerprint
 from .issue import Issue, category
 from .page_notes import written_notes
-from .page_role import page_role
+from .page_role import is_hidden, page_role
 from .pptx.deck import Slide, deck_file
 from .project_file import FileRefused, read_project_file
 from .quality.page_check import CheckedPage, check_page
@@ -61,7 +61,8 @@ def _slide(project: Path, page: Page, document: Document, pictures: Pictures, ca
         drawing = draw_page(document, pictures, canvas)
     except UnreadablePage as error:
         raise Failure(f"{page.name}: {error}") from error
-    return Slide(drawing, page_role(document.root), _notes(project, page) or written_notes(document.root))
+    notes = _notes(project, page) or written_notes(document.root)
+    return Slide(drawing, page_role(document.root), notes, is_hidden(document.root))
 
 
 def canvas_of(documents: Sequence[Document]) -> Canvas:

@@ -10,6 +10,11 @@ def page_role(root: Element) -> str:
     return root.get("data-pptx-page-role") or root.get("data-pptx-layout") or ""
 
 
+def is_hidden(root: Element) -> bool:
+    """Whether the slide is left out when the deck is shown."""
+    return root.get("data-pptx-hidden") is not None
+
+
 def page_kind(role: str) -> str:
     return KINDS.get(role.strip().lower(), CONTENT)
 

@@ -44,6 +44,7 @@ def slide_content(deck: Deck, slide: Slide, count: int) -> dict[str, Any]:
             for number, words in enumerate(filter(None, diagrams), 1)
         ],
         "notes": slide.notes or None,
+        "hidden": slide.is_hidden,
     }
 
 

@@ -30,6 +30,7 @@ class Slide(NamedTuple):
     role: str = ""
     """The kind of page, which chooses the layout."""
     notes: str = ""
+    is_hidden: bool = False
 
 
 def deck_file(canvas: Canvas, slides: Sequence[Slide], first_number: int = 1) -> bytes:
@@ -92,13 +93,14 @@ def _add_slide(
         fill = paint_xml(ground, Frame(Box(0, 0, canvas.width, canvas.height)), theme.palette, writer.embed)
         background = f"<p:bg><p:bgPr>{fill}<a:effectLst/></p:bgPr></p:bg>"
     tree = writer.tree(slide.drawing.items)
+    hidden = ' show="0"' if slide.is_hidden else ""
     if slide.notes:
         add_notes(package, number, slide.notes)
         relations.to("notesSlide", f"../notesSlides/notesSlide{number}.xml")
     package.add(
         f"ppt/slides/slide{number}.xml",
         f"{PARTS}.slide+xml",
-        f"{HEADER}<p:sld {NAMESPACES}><p:cSld>{background}{tree}</p:cSld>"
+        f"{HEADER}<p:sld {NAMESPACES}{hidden}><p:cSld>{background}{tree}</p:cSld>"
         "<p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr></p:sld>",
         relations,
     )
