@@ -34,9 +34,6 @@ export const userTemplateResumableStatusSchema = z.enum([
   "VALIDATING",
 ])
 
-/** The code of an issue: the deck has another shape than 16:9 or 4:3, and lends new decks its look and none of its slides. */
-export const TEMPLATE_CANVAS_UNSUPPORTED = "TEMPLATE_CANVAS_UNSUPPORTED"
-
 export type UserTemplateIssue = z.infer<typeof userTemplateIssueSchema>
 export const userTemplateIssueSchema = z.strictObject({
   severity: z.enum(["error", "warning"]),

@@ -38,7 +38,7 @@ test("a deck gets finished although the application is killed, the network goes 
   await silences[2]
   await using third = await second.killed()
   page = await third.page()
-  await told(page, "Generation was interrupted", "Finished slides are kept.")
+  await told(page, "Generation was interrupted", "what is finished stays")
   await press(page, "Try again")
   await press(page, "Review slides")
   const file = await exportDeck(third, page)

@@ -1,6 +1,6 @@
 import type { TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
+import { TEMPLATE_CANVAS_UNSUPPORTED } from "@vantelo/contracts/templateIssueCodes"
 import {
-  TEMPLATE_CANVAS_UNSUPPORTED,
   type UserTemplateActivity,
   type UserTemplateDraft,
   type UserTemplateIssue,
