@@ -1,4 +1,4 @@
-import { Match, onSettled, Show, Switch, untrack } from "solid-js"
+import { Match, Show, Switch, untrack } from "solid-js"
 import { Dynamic } from "@solidjs/web"
 import type { VanteloProjectContext } from "@vantelo/contracts/projectChannels"
 import type { VanteloAgentThinking, VanteloModelSettingsArea, VanteloWorkspaces } from "../bridge/VanteloBridge.ts"
@@ -6,6 +6,7 @@ import type { VanteloTranslator } from "../localisation/VanteloTranslator.ts"
 import { createAgentThinkingTracker } from "../pages/shared/AgentThinkingTracker.ts"
 import { requireData } from "../pages/shared/answers.ts"
 import { createLoader } from "../pages/shared/createLoader.ts"
+import { createTimer } from "../pages/shared/createTimer.ts"
 import { EmptyState } from "../session-ui/kit/EmptyState.tsx"
 import type { VanteloView } from "./navigation.ts"
 import { PendingWorkspace } from "./PendingWorkspace.tsx"
@@ -90,15 +91,12 @@ const REFRESH_MS = 2000
 
 /** Waits for the slides, and makes room for them. */
 function CalibrationWithoutSlides(props: CalibrationWithoutSlidesProps) {
-  onSettled(() => {
-    const look = async () => {
-      const { activity } = await props.generation.load(props.projectId)
-      if (activity.state === "completed") props.onFinished()
-    }
-    // The next look may succeed.
-    const timer = setInterval(() => void look().catch(() => {}), REFRESH_MS)
-    return () => clearInterval(timer)
-  })
+  const look = async () => {
+    const { activity } = await props.generation.load(props.projectId)
+    if (activity.state === "completed") props.onFinished()
+  }
+  // The next look may succeed.
+  createTimer(REFRESH_MS, () => void look().catch(() => {}))
   return (
     <EmptyState
       alone

@@ -1,4 +1,4 @@
-import { createEffect, createMemo, createSignal, flush, Match, onSettled, Show, Switch, untrack } from "solid-js"
+import { createEffect, createMemo, createSignal, flush, Show, untrack } from "solid-js"
 import { QUICK_GENERATION_DEFAULT_PAGE_COUNT, type QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneration"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { EmptyState } from "../../session-ui/kit/EmptyState.tsx"
@@ -8,8 +8,10 @@ import type { AgentThinkingTracker } from "../shared/AgentThinkingTracker.ts"
 import { createActions } from "../shared/createActions.ts"
 import { createLoader, type Loader } from "../shared/createLoader.ts"
 import type { QuickGenerationUiService } from "../shared/quickGenerationUiService.ts"
+import { createTimer } from "../shared/createTimer.ts"
 import type { SettingsSection } from "../shared/SettingsRecoveryState.tsx"
 import { SlideFrames } from "../shared/SlideFrames.tsx"
+import { NotLoaded } from "../shared/StagedPage.tsx"
 import { offersToGoOn } from "../shared/workflowProgress.ts"
 import { BriefComposer } from "./BriefComposer.tsx"
 import { BriefSummary } from "./BriefSummary.tsx"
@@ -65,17 +67,14 @@ export function QuickGeneratePage(props: QuickGeneratePageProps) {
     misses = workspace.failed() ? misses + 1 : 0
     setOutdated(misses >= MISSES_TO_TELL)
   }
-  onSettled(() => {
-    // Also while nothing runs: a start can come from another window, and the engine may still be looking for its tools.
-    const timer = setInterval(() => void follow(), REFRESH_MS)
-    return () => clearInterval(timer)
-  })
+  // Also while nothing runs: a start can come from another window, and the engine may still be looking for its tools.
+  createTimer(REFRESH_MS, () => void follow())
   return (
     <div class="page quick" data-view={viewOf(workspace.value())}>
       <PageHead title={props.t("quickGenerate.title")} description={props.t("quickGenerate.subtitle")} />
       <Show
         when={!deleted() && wish.value() && workspace.value()}
-        fallback={<NotLoaded workspace={workspace} deleted={deleted()} t={props.t} />}
+        fallback={<MissingDeck workspace={workspace} deleted={deleted()} t={props.t} />}
       >
         {(current) => (
           <GenerationForm
@@ -251,33 +250,33 @@ function GenerationForm(props: GenerationFormProps) {
   )
 }
 
-interface NotLoadedProps {
+interface MissingDeckProps {
   readonly workspace: Loader<QuickGenerationWorkspace>
   readonly deleted: boolean
   readonly t: VanteloTranslator
 }
 
-function NotLoaded(props: NotLoadedProps) {
+function MissingDeck(props: MissingDeckProps) {
   return (
-    <Switch fallback={<QuickGenerateSkeleton label={props.t("quickGenerate.loading")} />}>
-      <Match when={props.deleted}>
-        <EmptyState
-          icon="folder"
-          title={props.t("quickGenerate.deleted.title")}
-          description={props.t("quickGenerate.deleted")}
-        />
-      </Match>
-      <Match when={props.workspace.failed()}>
-        <EmptyState
-          error
-          icon="warning"
+    <Show
+      when={props.deleted}
+      fallback={
+        <NotLoaded
+          snapshot={props.workspace}
           title={props.t("quickGenerate.loadError.title")}
           description={props.t("quickGenerate.loadError")}
-          action={props.t("quickGenerate.retry")}
-          onAction={() => void props.workspace.reload()}
-        />
-      </Match>
-    </Switch>
+          retry={props.t("quickGenerate.retry")}
+        >
+          <QuickGenerateSkeleton label={props.t("quickGenerate.loading")} />
+        </NotLoaded>
+      }
+    >
+      <EmptyState
+        icon="folder"
+        title={props.t("quickGenerate.deleted.title")}
+        description={props.t("quickGenerate.deleted")}
+      />
+    </Show>
   )
 }
 

@@ -1,9 +1,10 @@
-import { createEffect, createMemo, createSignal, onSettled, untrack } from "solid-js"
+import { createEffect, createMemo, createSignal, untrack } from "solid-js"
 import type { VanteloProjectContext, VanteloProjectSummary } from "@vantelo/contracts/projectChannels"
 import type { VanteloProjects } from "../../bridge/VanteloBridge.ts"
 import { dataOf } from "../../pages/shared/answers.ts"
 import { createActions } from "../../pages/shared/createActions.ts"
 import { createLoader } from "../../pages/shared/createLoader.ts"
+import { createTimer } from "../../pages/shared/createTimer.ts"
 import { resolveVanteloProjectListState, type ProjectListAnswer, type ProjectScope } from "./projectList.ts"
 
 export type ProjectAction = "open" | "remove" | "delete"
@@ -43,10 +44,7 @@ export const createProjectList = (props: ProjectListOptions) => {
     return resolveVanteloProjectListState(answer?.ok === false && list.loading() ? undefined : answer)
   })
 
-  onSettled(() => {
-    const timer = setInterval(() => void list.refresh(), REFRESH_MS)
-    return () => clearInterval(timer)
-  })
+  createTimer(REFRESH_MS, () => void list.refresh())
 
   /** An action on one project, which tells whether it succeeded. */
   const createProjectAction = (action: ProjectAction, succeeds: (projectId: string) => Promise<boolean>) =>
