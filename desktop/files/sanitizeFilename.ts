@@ -10,14 +10,14 @@ export const splitFilename = (name: string): readonly [stem: string, extension: 
 }
 
 /** What file systems allow for a name, in bytes. */
-const NAME_LIMIT = 255
+export const NAME_LIMIT = 255
 
 /** The name with its stem followed by an ending, shortened where both together would be too long for a file. */
-export const withEnding = (name: string, ending: string): string => {
+export const withEnding = (name: string, ending: string, limit = NAME_LIMIT): string => {
   const [stem, extension] = splitFilename(name)
   const characters = Array.from(stem)
   const result = () => characters.join("") + ending + extension
-  while (characters.length > 1 && Buffer.byteLength(result()) > NAME_LIMIT) characters.pop()
+  while (characters.length > 1 && Buffer.byteLength(result()) > limit) characters.pop()
   return result()
 }
 

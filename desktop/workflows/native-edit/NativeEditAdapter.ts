@@ -13,7 +13,7 @@ import type { DazUrezidProjectRef } from "@vantelo/contracts/runtimeStatus"
 import * as z from "zod"
 import { isDiskFull } from "../../files/isDiskFull.ts"
 import { jsonText, replaceFile } from "../../files/replaceFile.ts"
-import { sanitizeFilename, withEnding } from "../../files/sanitizeFilename.ts"
+import { NAME_LIMIT, sanitizeFilename, withEnding } from "../../files/sanitizeFilename.ts"
 import { isPresent } from "../../runtime/presence.ts"
 import { complaintOf, type EndedProcess, hasSucceeded } from "../../runtime/process/EndedProcess.ts"
 import { checkNativeEditPlan } from "./checkNativeEditPlan.ts"
@@ -185,8 +185,11 @@ const outputName = (baseName: string, time: Date): string => {
   const day = part(time.getFullYear(), 4) + part(time.getMonth() + 1) + part(time.getDate())
   const clock = part(time.getHours()) + part(time.getMinutes()) + part(time.getSeconds())
   const ending = `_${day}-${clock}-${part(time.getMilliseconds(), 3)}`
-  return withEnding(sanitizeFilename(`${baseName}.pptx`), ending)
+  // Its report has a longer ending.
+  return withEnding(sanitizeFilename(`${baseName}.pptx`), ending, NAME_LIMIT - REPORT_ENDING.length)
 }
 
+const REPORT_ENDING = ".report.json"
+
 /** So the exporter calls what it found in its own deck. */
-const reportName = (fileName: string) => fileName.replace(/\.pptx$/, ".report.json")
+const reportName = (fileName: string) => fileName.replace(/\.pptx$/, REPORT_ENDING)

@@ -29,8 +29,8 @@ const open = async (slideCount: number) => {
     ...{ port, deck, library, source, path: folder.path },
     textOf: (slide: number, words: string) => idOf(library, slide, words),
     /** Fills the deck, and reads both. */
-    fill: async (plan: NativeFillPlan) => {
-      const { fileName } = await port.applyNativeFillPlan({ ...deck, plan, outputBaseName: "Our next year" })
+    fill: async (plan: NativeFillPlan, outputBaseName = "Our next year") => {
+      const { fileName } = await port.applyNativeFillPlan({ ...deck, plan, outputBaseName })
       const { summary, roundtripReceipt } = await port.validateNativeFill(deck)
       return {
         summary,
@@ -108,6 +108,11 @@ describe("a deck of the user", { timeout: 60_000 }, () => {
 
     writeOwnDeck(deck.source, 3)
     expect((await deck.port.analyzeNativeFill(deck.deck)).slideCount).toBe(3)
+  })
+
+  it("can be filled for a project with a very long name", async () => {
+    using deck = await open(1)
+    expect((await deck.fill(planOf(slideOf(1)), "年".repeat(120))).filled).toHaveLength(1)
   })
 
   it("is refused with the reason when it is none", async () => {

@@ -10,6 +10,8 @@ from typing import Any
 
 ENDING = ".part"
 STALE_SECONDS = 3600
+LONGEST_NAME = 200
+"""Bytes of a target's name that its draft takes over. Most systems allow 255 for the whole."""
 
 
 def replace_file(path: Path, data: bytes) -> None:
@@ -26,7 +28,8 @@ def replacing(path: Path) -> Iterator[Path]:
     """
     path.parent.mkdir(parents=True, exist_ok=True)
     _sweep(path.parent)
-    draft = path.with_name(f".{path.name}.{uuid.uuid4().hex}{ENDING}")
+    name = os.fsencode(path.name)[:LONGEST_NAME].decode(errors="ignore")
+    draft = path.with_name(f".{name}.{uuid.uuid4().hex}{ENDING}")
     try:
         yield draft
         os.replace(draft, path)
