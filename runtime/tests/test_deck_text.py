@@ -1,6 +1,10 @@
 import io
 import random
 import unittest
+from errno import ENOSPC
+from pathlib import Path
+from tempfile import TemporaryDirectory
+from unittest.mock import patch
 
 from PIL import Image
 
@@ -13,6 +17,13 @@ def picture(number: int, relation: str, words: str) -> str:
         f'<p:pic><p:nvPicPr><p:cNvPr id="{number}" name="Picture" descr="{words}"/><p:cNvPicPr/><p:nvPr/></p:nvPicPr>'
         f'<p:blipFill><a:blip r:embed="{relation}"/></p:blipFill><p:spPr>{place(9, 9, 90, 90)}</p:spPr></p:pic>'
     )
+
+
+def noise() -> bytes:
+    """A picture that can't be packed into a few bytes."""
+    file = io.BytesIO()
+    Image.frombytes("RGB", (120, 120), random.Random(1).randbytes(43200)).save(file, "PNG")
+    return file.getvalue()
 
 
 class DeckText(unittest.TestCase):
@@ -30,11 +41,17 @@ class DeckText(unittest.TestCase):
         )
 
     def test_pictures_come_with_their_words_and_logos_stay_out(self):
-        file = io.BytesIO()
-        Image.frombytes("RGB", (120, 120), random.Random(1).randbytes(43200)).save(file, "PNG")
-        media = {"ppt/media/ships.png": file.getvalue(), "ppt/media/logo.png": file.getvalue()[:-1] + b"x"}
+        media = {"ppt/media/ships.png": noise(), "ppt/media/logo.png": noise()[:-1] + b"x"}
         links = {"ships": ("image", "../media/ships.png"), "logo": ("image", "../media/logo.png")}
         slides = [picture(2, "ships", "Ships in spring") + picture(3, "logo", "Us"), picture(2, "logo", "Us")]
         converted = convert(self, "pptx", foreign_deck(*slides, parts=media, relations=links))
         self.assertEqual(converted.pictures, ["image-01.png"])
         self.assertIn("![Ships in spring](1_files/image-01.png)", converted.text)
+
+    def test_a_full_disk_is_not_taken_for_a_damaged_picture(self):
+        from dazlib.documents.picture_folder import PictureFolder
+
+        folder = PictureFolder(Path(self.enterContext(TemporaryDirectory())) / "1.md")
+        self.assertIsNone(folder.save(lambda: b"GIF89a"))
+        with patch.object(Path, "write_bytes", side_effect=OSError(ENOSPC, "No space left")):
+            self.assertRaises(OSError, folder.save, noise)

@@ -34,19 +34,18 @@ class PictureFolder:
 
     def save(self, read: Callable[[], bytes | Image.Image]) -> str | None:
         """The address of a picture in the Markdown. One that can't be read, or is a mere ornament, gets none."""
-        if self.is_full:
+        data, ending = b"", ""
+        if not self.is_full:
+            with suppress(Exception, OutOfPatience), self._patience.step():
+                data, ending = _as_file(read())
+        if len(data) < FEWEST_BYTES:
             return None
-        with suppress(Exception, OutOfPatience), self._patience.step():
-            found = read()
-            data, ending = _as_file(found)
-            if len(data) < FEWEST_BYTES:
-                return None
-            self._folder.mkdir(parents=True, exist_ok=True)
-            name = f"image-{self._count + 1:02d}{ending}"
-            (self._folder / name).write_bytes(data)
-            self._count += 1
-            return f"{self._folder.name}/{name}"
-        return None
+        self._folder.mkdir(parents=True, exist_ok=True)
+        self._count += 1
+        name = f"image-{self._count:02d}{ending}"
+        # A full disk is no fault of the picture, and ends the conversion.
+        (self._folder / name).write_bytes(data)
+        return f"{self._folder.name}/{name}"
 
 
 def _as_file(found: bytes | Image.Image) -> tuple[bytes, str]:
