@@ -6,7 +6,7 @@ from collections.abc import Iterator
 
 from lxml.etree import _Element as Element
 
-from .names import DIAGRAM, DRAWN_DIAGRAM, NAMES, name
+from .names import DIAGRAM, DRAWN_DIAGRAM, NAMES, name, whole
 from .package import Package
 from .text import Formats, TextBody, text_body
 
@@ -35,7 +35,7 @@ def _points(data: Element) -> Iterator[Element]:
     below: dict[str | None, list[tuple[int, str | None]]] = {}
     for line in data.iterfind(f"{{{DIAGRAM}}}cxnLst/{{{DIAGRAM}}}cxn"):
         if line.get("type", "parOf") == "parOf":
-            below.setdefault(line.get("srcId"), []).append((int(line.get("srcOrd", "0")), line.get("destId")))
+            below.setdefault(line.get("srcId"), []).append((whole(line.get("srcOrd")), line.get("destId")))
     roots = [key for key, point in points.items() if point.get("type") == "doc"]
     waiting, seen = [*reversed(list(points)), *roots], set()
     while waiting:
