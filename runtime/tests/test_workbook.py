@@ -4,8 +4,11 @@ from .converted import busy_seconds, convert, markdown
 from .office_file import row, text, workbook
 
 STYLES = """<numFmts><numFmt numFmtId="170" formatCode="[$-407]d\\. mmmm yyyy;@"/>
-<numFmt numFmtId="171" formatCode="0.0&quot; days&quot;"/><numFmt numFmtId="172" formatCode="00000"/></numFmts>
-<cellXfs><xf numFmtId="0"/><xf numFmtId="170"/><xf numFmtId="10"/><xf numFmtId="171"/><xf numFmtId="22"/><xf numFmtId="172"/></cellXfs>"""
+<numFmt numFmtId="171" formatCode="0.0&quot; days&quot;"/><numFmt numFmtId="172" formatCode="00000"/>
+<numFmt numFmtId="173" formatCode="#,##0.00\\ [$€-407];[Red]\\-#,##0.00\\ [$€-407]"/>
+<numFmt numFmtId="174" formatCode="_ &quot;¥&quot;* #,##0_ ;@"/></numFmts>
+<cellXfs><xf numFmtId="0"/><xf numFmtId="170"/><xf numFmtId="10"/><xf numFmtId="171"/><xf numFmtId="22"/><xf numFmtId="172"/>
+<xf numFmtId="173"/><xf numFmtId="174"/></cellXfs>"""
 
 
 def number(value: str, style: int = 0, formula: str = "") -> str:
@@ -17,10 +20,13 @@ class Workbooks(unittest.TestCase):
         cells = [number("45292", 1), number("0.125", 2), number("0.30000000000000004", 3), number("45292.75", 4)]
         formulas = [number("7", formula="A1+1"), number("", formula="SUM(A1:A2)"), '<c t="b"><v>1</v></c>', text("a|b")]
         others = [number("417", 5), '<c t="d"><v>2024-03-14T00:00:00</v></c>', text("two_x000A_lines")]
-        table = markdown(self, "xlsx", workbook({"Sales": row(*cells) + row(*formulas) + row(*others)}, styles=STYLES))
+        amounts = [number("-9.5", 6), number("8000", 7)]
+        rows = "".join(row(*line) for line in (cells, formulas, others, amounts))
+        table = markdown(self, "xlsx", workbook({"Sales": rows}, styles=STYLES))
         self.assertIn("| 2024-01-01 | 12.5% | 0.3 | 2024-01-01 18:00 |", table)
         self.assertIn("| 7 | =SUM(A1:A2) | TRUE | a\\|b |", table)
         self.assertIn("| 00417 | 2024-03-14 | two lines |", table)
+        self.assertIn("| € -9.5 | ¥ 8000 |", table)
 
     def test_days_may_be_counted_from_1904(self):
         data = workbook({"Sales": row(number("1", 1), text("x"))}, 'date1904="1"', STYLES)

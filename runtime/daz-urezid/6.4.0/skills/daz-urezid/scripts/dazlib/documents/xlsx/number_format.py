@@ -12,6 +12,8 @@ MOMENT = 22
 DAYS_TO_1904 = 1462
 _no_code = re.compile(r'"[^"]*"|\\.|_.|\*.|\[(?!h+\]|m+\]|s+\])[^\]]*\]', re.I)
 """What stands in a format for itself: words, room, colours and conditions."""
+_currencies = re.compile(r"\[\$([^-\]]*)[^\]]*\]|([$€£¥￥₹₩₽])").finditer
+"""Signs stand in the format by themselves or, as "[$kr-41D]", with a language."""
 
 
 class Meaning(Enum):
@@ -22,8 +24,8 @@ class Meaning(Enum):
     MOMENT = 4
 
 
-Look = Meaning | int
-"""A plain number means a code of so many digits, such as 00417."""
+Look = Meaning | int | str
+"""A plain number means a code of so many digits, such as 00417, and a text an amount in that currency."""
 
 
 def meanings(styles: Element | None) -> list[Look]:
@@ -50,7 +52,8 @@ def _meaning(number: str, codes: dict[str, str]) -> Look:
 
 
 def meaning_of(code: str) -> Look:
-    code = _no_code.sub("", code.split(";")[0]).lower().replace("general", "")
+    written = code.split(";")[0]
+    code = _no_code.sub("", written).lower().replace("general", "")
     if re.fullmatch("0{2,20}", code):
         return len(code)
     has_day, has_time = bool(re.search("[yd年月日]|m{3}", code)), bool(re.search("[hs]", code))
@@ -58,7 +61,9 @@ def meaning_of(code: str) -> Look:
         return Meaning.MOMENT if has_day and has_time else Meaning.DATE if has_day else Meaning.TIME
     if "%" in code:
         return Meaning.SHARE
-    return Meaning.DATE if "m" in code else Meaning.NUMBER
+    if "m" in code:
+        return Meaning.DATE
+    return next(filter(None, (found[1] or found[2] for found in _currencies(written))), Meaning.NUMBER)
 
 
 def shown(text: str, meaning: Look, since_1904: bool) -> str:
@@ -68,6 +73,8 @@ def shown(text: str, meaning: Look, since_1904: bool) -> str:
         return text
     if isinstance(meaning, int):
         return f"{value:0{meaning}.0f}"
+    if isinstance(meaning, str):
+        return f"{meaning} {shown(text, Meaning.NUMBER, since_1904)}"
     if meaning is Meaning.SHARE:
         return f"{round(value * 100, 4):.12g}%"
     if meaning is Meaning.NUMBER or not 0 <= value < 2_958_466:
