@@ -200,7 +200,9 @@ class Roundtrip(unittest.TestCase):
         text = "<a:txBody><a:bodyPr/><a:lstStyle/><a:p><a:r><a:t>a &amp; b</a:t></a:r></a:p></a:txBody>"
         self.assertIn(f"<a:tc>{text}</a:tc><a:tc>{text}<a:tcPr/></a:tc>", slide)
 
-    def chart_deck(self, kind: str = "barChart", embedded: bool = True) -> bytes:
+    def chart_deck(
+        self, kind: str = "barChart", embedded: bool = True, labels: str = "", above: str = "", axes: str = ""
+    ) -> bytes:
         def points(kind: str, *values: object) -> str:
             stored = "".join(f'<c:pt idx="{at}"><c:v>{value}</c:v></c:pt>' for at, value in enumerate(values))
             code = "<c:formatCode>0%</c:formatCode>" if kind == "num" else ""
@@ -208,12 +210,12 @@ class Roundtrip(unittest.TestCase):
             return f"<c:{kind}Ref><c:f>Data!$B$2</c:f>{cache}</c:{kind}Ref>"
 
         series = (
-            f'<c:ser><c:idx val="0"/><c:order val="0"/><c:tx>{points("str", "Sales")}</c:tx><c:spPr/>'
-            f'<c:cat>{points("str", "North", "South")}</c:cat><c:val>{points("num", 0.5, 0.25)}</c:val></c:ser>'
+            f'<c:ser><c:idx val="0"/><c:order val="0"/><c:tx>{points("str", "Sales")}</c:tx><c:spPr/>{labels}'
+            f'<c:cat>{points("str", "North", "South")}</c:cat><c:val>{points("num", 0.5, 0.25)}</c:val>{above}</c:ser>'
         )
         chart = (
-            f'<c:chartSpace xmlns:c="{CHART}" xmlns:a="{DRAWING}"><c:chart><c:plotArea><c:{kind}>{series}</c:{kind}>'
-            "</c:plotArea></c:chart></c:chartSpace>"
+            f'<c:chartSpace xmlns:c="{CHART}" xmlns:a="{DRAWING}"><c:chart><c:plotArea><c:{kind}>{series}<c:axId val="1"/>'
+            f"</c:{kind}>{axes}</c:plotArea></c:chart></c:chartSpace>"
         )
         files = {"ppt/charts/chart1.xml": chart}
         if embedded:
@@ -244,6 +246,26 @@ class Roundtrip(unittest.TestCase):
         self.assertIn(b'formatCode="0%"', book["xl/styles.xml"])
         slide = "ppt/slides/slide1.xml"
         self.assertEqual(deck.read(slide), parts(workspace.deck)[slide])
+
+    def test_no_label_and_no_axis_goes_on_telling_of_old_values(self):
+        def label(place: int, words: str) -> str:
+            typed = f"<c:tx><c:rich><a:bodyPr/><a:p>{words}</a:p></c:rich></c:tx>"
+            return f'<c:dLbl><c:idx val="{place}"/>{typed}<c:showVal val="1"/></c:dLbl>'
+
+        from_cells = '<c:extLst><c:ext xmlns:n="new"><n:{0} val="1"/></c:ext></c:extLst>'.format
+        each = f'<c:showVal val="0"/>{from_cells("showDataLabelsRange")}'
+        labels = f'<c:dLbls>{label(0, run("half"))}{label(1, run("a quarter"))}{each}</c:dLbls>'
+        scale = '<c:valAx><c:axId val="1"/><c:scaling><c:max val="0.6"/><c:min val="0"/></c:scaling></c:valAx>'
+        for value, ends in ((0.4, b"max min"), (0.7, b""), (-0.1, b"")):
+            with self.subTest(value=value):
+                deck = self.chart_deck(labels=labels, above=from_cells("datalabelsRange"), axes=scale)
+                workspace = Workspace(self, deck)
+                workspace.write_data("sp4", lambda data: data["series"][0]["values"].__setitem__(1, value))
+                chart = workspace.export().read("ppt/charts/chart1.xml")
+                self.assertEqual((b"half" in chart, b"a quarter" in chart), (True, False))
+                self.assertNotIn(b"datalabelsRange", chart)
+                self.assertNotIn(b'<c:showVal val="0"/>', chart)
+                self.assertEqual(b" ".join(re.findall(rb"<c:(max|min) ", chart)), ends)
 
     def test_a_chart_that_two_slides_share_changes_on_one_of_them(self):
         alone = parts(self.chart_deck())

@@ -8,9 +8,11 @@ from lxml.etree import _Element as Element
 
 from ..native.payload import ChartData, Series
 from ..pptx.workbook import GENERAL, cells, name_cell, workbook
-from ..reading.chart import series_elements
+from ..reading.chart import Series as OldSeries
+from ..reading.chart import read_chart, series_elements
 from ..reading.names import local, number
 from ..safe_xml import as_utf8, parse_xml
+from .chart_remains import forget_labels_from_cells, forget_typed_labels, free_axes
 from .deck_file import DeckFile, written_xml
 
 OF_ONE_SERIES = ("spPr", "dPt", "extLst")
@@ -28,6 +30,7 @@ class NewData(NamedTuple):
 def edit_chart(deck: DeckFile, chart: str, book: str, data: NewData) -> None:
     """Writes the values that are shown and the workbook that opens for editing them."""
     root = parse_xml(as_utf8(deck.read(chart)))
+    old = read_chart(chart, root).series
     elements = series_elements(root)
     while len(elements) < len(data.series):
         elements.append(_another(elements))
@@ -36,8 +39,19 @@ def edit_chart(deck: DeckFile, chart: str, book: str, data: NewData) -> None:
     formats = [_format(element) for element in elements[: len(data.series)]]
     for place, (element, series) in enumerate(zip(elements, data.series)):
         _write(element, place, series, data.categories, formats[place])
+        same = _unchanged(old[place], series, data.categories) if place < len(old) else set()
+        forget_typed_labels(element, same)
+        if len(same) < len(data.categories):
+            forget_labels_from_cells(element)
+    free_axes(root, dict(zip(elements, data.series)))
     deck.write(chart, written_xml(root))
     deck.write(book, workbook(ChartData("column", tuple(data.categories), tuple(data.series)), formats))
+
+
+def _unchanged(old: OldSeries, new: Series, categories: Sequence[str]) -> set[int]:
+    """The places that say what they said."""
+    before = zip(old.categories, old.values)
+    return {place for place, (was, now) in enumerate(zip(before, zip(categories, new.values))) if was == now}
 
 
 def _another(elements: Sequence[Element]) -> Element:

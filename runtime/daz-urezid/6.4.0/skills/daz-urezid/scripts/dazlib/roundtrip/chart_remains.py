@@ -1,0 +1,77 @@
+"""What would go on telling of a chart's old data: the ends of its axes, and labels that somebody has typed."""
+from collections.abc import Container, Mapping
+
+from lxml.etree import _Element as Element
+
+from ..native.payload import ChartData, Series
+from ..reading.names import number, truth, whole
+
+FILLED = 0.1
+"""The share of a given scale that new values have to reach, or they would hardly be seen."""
+MOST_STEPS = 50
+GIVEN = "{*}scaling/{*}min", "{*}scaling/{*}max", "{*}majorUnit", "{*}minorUnit"
+FROM_CELLS = "CELLRANGE"
+
+
+def forget_typed_labels(series: Element, kept: Container[int]) -> None:
+    """Labels of all but the `kept` places tell their values again."""
+    for label in series.findall("{*}dLbls/{*}dLbl"):
+        typed = label.find("{*}tx")
+        if typed is not None and whole(label.find("{*}idx").get("val")) not in kept and _is_stale(typed):
+            label.remove(typed)
+
+
+def forget_labels_from_cells(series: Element) -> None:
+    """Their cells are no longer in the workbook."""
+    for extension in series.findall("{*}extLst/{*}ext"):
+        if extension.find("{*}datalabelsRange") is not None:
+            extension.getparent().remove(extension)
+    for shows in series.iterfind("{*}dLbls//{*}showDataLabelsRange"):
+        value = next(shows.iterancestors("{*}dLbl", "{*}dLbls")).find("{*}showVal")
+        if truth(shows.get("val"), True) and value is not None:
+            shows.set("val", "0")
+            value.set("val", "1")
+
+
+def _is_stale(typed: Element) -> bool:
+    """Whether the words aren't made anew from the values."""
+    fields = [field.get("type") for field in typed.iter("{*}fld")]
+    return not fields or FROM_CELLS in fields
+
+
+def free_axes(root: Element, written: Mapping[Element, Series]) -> None:
+    """Lets the program choose the scale of axes whose ends or steps were given for other values."""
+    for axis in root.findall("{*}chart/{*}plotArea/{*}valAx"):
+        values = [value for kind in _kinds_on(axis) for value in _reached(kind, written)]
+        if values and not _fits(axis, min(values), max(values)):
+            for part in [part for name in GIVEN for part in axis.findall(name)]:
+                part.getparent().remove(part)
+
+
+def _kinds_on(axis: Element) -> list[Element]:
+    key = axis.find("{*}axId").get("val")
+    return [kind for kind in axis.getparent() if key in (used.get("val") for used in kind.findall("{*}axId"))]
+
+
+def _reached(kind: Element, written: Mapping[Element, Series]) -> list[float]:
+    """How far the new values of a kind of chart go."""
+    data = ChartData("column", (), tuple(written[series] for series in kind.findall("{*}ser")))
+    grouping = kind.find("{*}grouping")
+    match grouping.get("val") if grouping is not None else "":
+        case "percentStacked":
+            return []
+        case "stacked":
+            return data.piles
+    return data.values
+
+
+def _fits(axis: Element, lowest: float, highest: float) -> bool:
+    low, high, step = (
+        number(given.get("val")) if (given := axis.find(name)) is not None else None for name in GIVEN[:3]
+    )
+    reach = max(abs(lowest), abs(highest))
+    return (
+        (low is None or low <= lowest)
+        and (high is None or highest <= high and reach >= FILLED * abs(high))
+        and (not step or reach <= MOST_STEPS * step)
+    )
