@@ -36,6 +36,16 @@ BOLD = '<a:rPr b="1"/>'
 GROWTH = paragraph(run("Growth of "), run("12 %", BOLD), run(" this year"), properties='<a:pPr lvl="1"/>')
 
 
+def with_timing(deck: bytes, timing: str) -> bytes:
+    """The deck with effects on its first slide."""
+    file = io.BytesIO()
+    with zipfile.ZipFile(file, "w") as archive:
+        for name, data in parts(deck).items():
+            is_slide = name == "ppt/slides/slide1.xml"
+            archive.writestr(name, data.replace(b"</p:sld>", timing.encode() + b"</p:sld>") if is_slide else data)
+    return file.getvalue()
+
+
 class Workspace:
     """A deck that was converted, edited as the application edits it, and exported."""
 
@@ -170,6 +180,32 @@ class Roundtrip(unittest.TestCase):
         ):
             with self.subTest(text):
                 self.assertEqual(self.filled(one + "<a:p/>" + two, text), new)
+
+    def test_paragraphs_that_appear_one_by_one_go_on_doing_so(self):
+        def effect(place: int) -> str:
+            target = f'<p:spTgt spid="2"><p:txEl><p:pRg st="{place}" end="{place}"/></p:txEl></p:spTgt>'
+            return step(f"<p:set><p:cBhvr><p:tgtEl>{target}</p:tgtEl></p:cBhvr></p:set>")
+
+        step = "<p:par><p:cTn><p:childTnLst>{}</p:childTnLst></p:cTn></p:par>".format
+        clicks = step("".join(step(effect(place)) for place in (1, 2)))
+        builds = '<p:bldLst><p:bldP spid="2" grpId="0" build="p"/></p:bldLst>'
+        timing = f"<p:timing><p:tnLst>{clicks}</p:tnLst>{builds}</p:timing>"
+        deck = with_timing(foreign_deck(shape(2, "".join(paragraph(run(word)) for word in "abc"))), timing)
+        for text, ranges in (
+            ("A\nb\nc", ["1 1", "2 2"]),
+            ("a\nb\nc\nd\ne", ["1 1", "2 4"]),
+            ("a\nb", ["1 1"]),
+            ("a", []),
+        ):
+            with self.subTest(text=text):
+                workspace = Workspace(self, deck)
+                workspace.write("sp2", text)
+                slide = workspace.export().read("ppt/slides/slide1.xml").decode()
+                found = re.findall('<p:pRg st="(.)" end="(.)"/>', slide)
+                self.assertEqual([" ".join(ends) for ends in found], ranges)
+                # Each click shows something, and without any the slide doesn't move at all.
+                self.assertEqual(slide.count("<p:par>"), 1 + 2 * len(ranges) if ranges else 0)
+                self.assertEqual("<p:timing>" in slide, bool(ranges))
 
     def test_an_emptied_text_leaves_one_paragraph(self):
         self.assertEqual(self.filled(GROWTH, ""), '<a:p><a:pPr lvl="1"/></a:p>')

@@ -7,6 +7,7 @@ from ..native.payload import InvalidPayload, read_chart
 from ..reading.chart import Chart
 from ..reading.deck import Deck, Slide, SlideObject
 from ..safe_xml import as_utf8
+from .builds import with_fitting_builds
 from .chart_edit import NewData, edit_chart
 from .deck_file import DeckFile, parts_of
 from .marked import is_editable, marked_things
@@ -29,7 +30,7 @@ def edit_slide(source: Deck, slide: Slide, target: DeckFile, changes: PageChange
         else:
             _edit_chart(source, things[ref].chart, target, payload, slide.part, names)
     if edits:
-        target.write(names.get(slide.part, slide.part), edited(data, edits))
+        target.write(names.get(slide.part, slide.part), with_fitting_builds(edited(data, edits), slide.root))
 
 
 def _table_edits(markup: Markup, thing: SlideObject, rows: Any) -> Iterator[Edit]:
