@@ -36,13 +36,13 @@ BOLD = '<a:rPr b="1"/>'
 GROWTH = paragraph(run("Growth of "), run("12 %", BOLD), run(" this year"), properties='<a:pPr lvl="1"/>')
 
 
-def with_timing(deck: bytes, timing: str) -> bytes:
-    """The deck with effects on its first slide."""
+def changed(deck: bytes, old: str, new: str) -> bytes:
+    """The deck with other words in the markup of its first slide."""
     file = io.BytesIO()
     with zipfile.ZipFile(file, "w") as archive:
         for name, data in parts(deck).items():
-            is_slide = name == "ppt/slides/slide1.xml"
-            archive.writestr(name, data.replace(b"</p:sld>", timing.encode() + b"</p:sld>") if is_slide else data)
+            is_first = name == "ppt/slides/slide1.xml"
+            archive.writestr(name, data.replace(old.encode(), new.encode()) if is_first else data)
     return file.getvalue()
 
 
@@ -190,7 +190,8 @@ class Roundtrip(unittest.TestCase):
         clicks = step("".join(step(effect(place)) for place in (1, 2)))
         builds = '<p:bldLst><p:bldP spid="2" grpId="0" build="p"/></p:bldLst>'
         timing = f"<p:timing><p:tnLst>{clicks}</p:tnLst>{builds}</p:timing>"
-        deck = with_timing(foreign_deck(shape(2, "".join(paragraph(run(word)) for word in "abc"))), timing)
+        letters = "".join(paragraph(run(letter)) for letter in "abc")
+        deck = changed(foreign_deck(shape(2, letters)), "</p:sld>", f"{timing}</p:sld>")
         for text, ranges in (
             ("A\nb\nc", ["1 1", "2 2"]),
             ("a\nb\nc\nd\ne", ["1 1", "2 4"]),
@@ -430,8 +431,9 @@ class Delivery(unittest.TestCase):
 
     def test_remarks_name_their_slides(self):
         lost = shape(2, paragraph(run("Hi", '<a:rPr><a:latin typeface="My Own"/></a:rPr>')), place(2000, 0, 50, 50))
-        found = self.check(foreign_deck(shape(2, "a"), lost))
+        found = self.check(changed(foreign_deck(shape(2, "a"), lost), "<p:sld ", '<p:sld show="0" '))
         self.assertEqual((found["errors"], found["slides"]["count"]), ([], 2))
         messages = {remark["code"]: remark["message"] for remark in found["advisories"]}
+        self.assertIn("第 1 页", messages["slide_hidden"])
         self.assertIn("第 2 页", messages["text_off_slide"])
         self.assertIn("My Own", messages["font_uncommon"])

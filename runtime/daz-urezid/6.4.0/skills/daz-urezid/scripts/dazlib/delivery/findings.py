@@ -51,6 +51,8 @@ def slide_faults(slide: Slide) -> Iterator[Finding]:
 
 def slide_remarks(deck: Deck, slide: Slide) -> Iterator[Finding]:
     page = Box(0, 0, deck.width, deck.height)
+    if slide.is_hidden:
+        yield Finding("slide_hidden", slide.part, slide.number)
     for thing in slide.objects:
         if thing.text and thing.text.text.strip():
             if thing.frame and not page.contains(Box(*thing.frame.bounds.center, 0, 0)):
