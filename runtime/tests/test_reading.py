@@ -2,7 +2,7 @@ import io
 import unittest
 import zipfile
 
-from .deck import DRAWING, PRESENTATION
+from .deck import CHART, DRAWING, PRESENTATION
 from .foreign_deck import archive, cell, foreign_deck, frame, place, shape, table
 
 DIAGRAM = "http://schemas.openxmlformats.org/drawingml/2006/diagram"
@@ -148,10 +148,12 @@ class Reading(unittest.TestCase):
                 )
                 self.assertEqual([body.text for body in thing.diagram], texts)
 
-    def chart(self, root: str):
+    def chart(self, root: str, **parts: str):
         reference = frame(2, "chart", '<c:chart r:id="rId7"/>')
         (thing,) = self.objects(
-            reference, parts={"ppt/charts/chart1.xml": root}, relations={"rId7": ("chart", "../charts/chart1.xml")}
+            reference,
+            parts={"ppt/charts/chart1.xml": root, **parts},
+            relations={"rId7": ("chart", "../charts/chart1.xml")},
         )
         return thing.chart
 
@@ -175,6 +177,26 @@ class Reading(unittest.TestCase):
         self.assertEqual(read.series[0].values, [1.5, None, None])
         dated = chart(points("num", 1, {0: "45292"}, "yyyy\\-mm"), points("num", 4_000_000_000, {0: "1"}))
         self.assertEqual((dated.categories, dated.levels, dated.series[0].values), (["2024-01-01"], 0, [1.0]))
+
+    def test_words_that_somebody_added_to_a_chart_are_read(self):
+        def said(words: str) -> str:
+            return f"<a:p><a:r><a:t>{words}</a:t></a:r></a:p>"
+
+        labels = "".join(
+            f'<c:dLbl><c:idx val="{at}"/><c:tx><c:rich>{said(words)}</c:rich></c:tx></c:dLbl>'
+            for at, words in enumerate(("12 Mio.", "12 with the new plant"))
+        )
+        names = f'xmlns:c="{CHART}" xmlns:a="{DRAWING}"'
+        read = self.chart(
+            f"<c:chartSpace {names}><c:chart><c:plotArea><c:barChart><c:ser><c:dLbls>{labels}</c:dLbls></c:ser>"
+            "</c:barChart></c:plotArea></c:chart></c:chartSpace>",
+            **{
+                "ppt/drawings/drawing1.xml": f"<c:userShapes {names}>{said('Before tax')}</c:userShapes>",
+                "ppt/charts/_rels/chart1.xml.rels": '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/'
+                'relationships"><Relationship Type="x/chartUserShapes" Target="../drawings/drawing1.xml"/></Relationships>',
+            },
+        )
+        self.assertEqual(read.remarks, ["12 with the new plant", "Before tax"])
 
     def test_charts_of_newer_kinds_have_their_data_too(self):
         read = self.chart(

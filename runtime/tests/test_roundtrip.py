@@ -11,7 +11,7 @@ from typing import Any
 from lxml import etree
 
 from .deck import CHART, DRAWING
-from .foreign_deck import cell, foreign_deck, frame, place, shape, table
+from .foreign_deck import archive, cell, foreign_deck, frame, place, shape, table
 from .script import run_script
 
 REF = "data-pptx-source-ref"
@@ -38,12 +38,9 @@ GROWTH = paragraph(run("Growth of "), run("12 %", BOLD), run(" this year"), prop
 
 def changed(deck: bytes, old: str, new: str) -> bytes:
     """The deck with other words in the markup of its first slide."""
-    file = io.BytesIO()
-    with zipfile.ZipFile(file, "w") as archive:
-        for name, data in parts(deck).items():
-            is_first = name == "ppt/slides/slide1.xml"
-            archive.writestr(name, data.replace(old.encode(), new.encode()) if is_first else data)
-    return file.getvalue()
+    files = parts(deck)
+    files["ppt/slides/slide1.xml"] = files["ppt/slides/slide1.xml"].replace(old.encode(), new.encode())
+    return archive(files)
 
 
 class Workspace:

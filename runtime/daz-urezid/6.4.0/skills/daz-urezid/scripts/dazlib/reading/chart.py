@@ -1,17 +1,20 @@
 """The data of charts: of those that every program knows, and of the kinds that came in 2016."""
 import datetime
 import re
-from collections.abc import Sequence
+from collections.abc import Iterator, Sequence
 from math import isfinite
 from typing import NamedTuple
 
 from lxml.etree import _Element as Element
 
 from .names import NAMES, local, number, whole
+from .package import Package
 
 MOST_POINTS = 1_000_000
 DATE_PARTS = re.compile(r'"[^"]*"|\\.|\[[^\]]*\]')
 """What stands in a number format and isn't part of it: words, signs, colours."""
+_has_words = re.compile(r"[^\W\d_]{4}|[\u3040-\u9fff]{3}").search
+"""Shorter ones are units."""
 FIRST_DAY = datetime.date(1899, 12, 30)
 FIRST_DAY_OF_1904 = datetime.date(1904, 1, 1)
 
@@ -37,7 +40,7 @@ class Chart(NamedTuple):
     title: str
     """What is written above it; empty when the program makes one up."""
     remarks: list[str]
-    """What else is written in it, such as the titles of its axes."""
+    """What else is written in it, such as the titles of its axes and notes beside its values."""
     is_of_2016: bool
 
     @property
@@ -46,7 +49,15 @@ class Chart(NamedTuple):
         return max((series.categories for series in self.series), key=len, default=[])
 
 
-def read_chart(part: str, root: Element) -> Chart:
+def read_chart(package: Package, part: str) -> Chart:
+    """With the words that somebody has drawn on it, which lie in a part of their own."""
+    chart, drawn = chart_of(part, package.xml(part)), package.related(part, "chartUserShapes")
+    if not drawn or not package.find(drawn):
+        return chart
+    return chart._replace(remarks=[*chart.remarks, *_lines(package.xml(drawn))])
+
+
+def chart_of(part: str, root: Element) -> Chart:
     """From the root of a chart's part."""
     return (_read_new if root.tag.startswith(f"{{{NAMES['cx']}}}") else _read_usual)(part, root)
 
@@ -64,7 +75,7 @@ def _read_usual(part: str, root: Element) -> Chart:
         max(levels, default=0),
         any(map(_is_dated, named)),
         _words(root, "c:chart/c:title/c:tx"),
-        _remarks(root, "c:chart/c:plotArea/*/c:title/c:tx"),
+        [*_remarks(root, "c:chart/c:plotArea/*/c:title/c:tx"), *_typed_labels(elements)],
         False,
     )
 
@@ -121,6 +132,19 @@ def _words(element: Element, path: str) -> str:
 
 def _remarks(root: Element, path: str) -> list[str]:
     return [words for title in _find(root, path) if (words := _words(title, "."))]
+
+
+def _typed_labels(series: Sequence[Element]) -> Iterator[str]:
+    """Words that somebody has written in place of a value. Mere numbers tell no more than the value."""
+    for each in series:
+        for typed in _find(each, "c:dLbls/c:dLbl/c:tx[not(.//a:fld)]"):
+            yield from filter(_has_words, _lines(typed))
+
+
+def _lines(element: Element) -> list[str]:
+    """The paragraphs that aren't blank."""
+    texts = ("".join(line.itertext(f"{{{NAMES['a']}}}t")) for line in element.iter(f"{{{NAMES['a']}}}p"))
+    return [text.strip() for text in texts if text.strip()]
 
 
 def _find(element: Element, path: str) -> list:

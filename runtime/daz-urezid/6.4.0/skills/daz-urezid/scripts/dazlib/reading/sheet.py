@@ -139,7 +139,7 @@ class Sheet:
         relation = package.relations(self.part).get(content.get(name("r:id"), ""))
         if not relation or relation.is_external or not package.find(relation.target):
             return SlideObject(kind="unknown", **given)
-        return SlideObject(kind="chart", chart=read_chart(relation.target, package.xml(relation.target)), **given)
+        return SlideObject(kind="chart", chart=read_chart(package, relation.target), **given)
 
     def _picture(self, element: Element) -> Picture | None:
         fill = _part(element, "blipFill")

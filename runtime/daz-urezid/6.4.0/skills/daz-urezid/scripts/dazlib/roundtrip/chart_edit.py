@@ -9,7 +9,7 @@ from lxml.etree import _Element as Element
 from ..native.payload import ChartData, Series
 from ..pptx.workbook import GENERAL, cells, name_cell, workbook
 from ..reading.chart import Series as OldSeries
-from ..reading.chart import read_chart, series_elements
+from ..reading.chart import chart_of, series_elements
 from ..reading.names import local, number
 from ..safe_xml import as_utf8, parse_xml
 from .chart_remains import forget_labels_from_cells, forget_typed_labels, free_axes
@@ -30,7 +30,7 @@ class NewData(NamedTuple):
 def edit_chart(deck: DeckFile, chart: str, book: str, data: NewData) -> None:
     """Writes the values that are shown and the workbook that opens for editing them."""
     root = parse_xml(as_utf8(deck.read(chart)))
-    old = read_chart(chart, root).series
+    old = chart_of(chart, root).series
     elements = series_elements(root)
     while len(elements) < len(data.series):
         elements.append(_another(elements))

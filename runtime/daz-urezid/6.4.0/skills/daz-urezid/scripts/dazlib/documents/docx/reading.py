@@ -103,7 +103,7 @@ class _Document:
             relation = relations.get(address)
             with suppress(DamagedDeck):
                 if relation and not relation.is_external:
-                    yield from chart_table(read_chart(relation.target, self._package.xml(relation.target)))
+                    yield from chart_table(read_chart(self._package, relation.target))
         for diagram in content.diagrams:
             relation = relations.get(diagram.get(f"{RELATION}dm", ""))
             with suppress(DamagedDeck):
