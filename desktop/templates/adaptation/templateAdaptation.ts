@@ -1,19 +1,18 @@
 import {
-  templateAdaptationBehavior,
+  TEMPLATE_ADAPTATION_MARKER,
+  templateAdaptationMarker,
   templateAdaptationPolicies,
   type TemplateAdaptationPolicy,
 } from "@vantelo/contracts/templateAdaptation"
 import type { TemplateCandidate } from "./templateCandidate.ts"
 
-const MARKER = "[vantelo-template-adaptation:"
 const MOST_CANDIDATES = 3
 
 /** The way to follow a template that a confirmed solution has chosen. */
 export const readTemplateAdaptation = (text: string | undefined): TemplateAdaptationPolicy | undefined => {
-  if (!text?.includes(MARKER)) return undefined
-  const markerOf = (policy: TemplateAdaptationPolicy) => templateAdaptationBehavior(policy).split("\n")[0]
-  const policy = templateAdaptationPolicies.find((each) => text.startsWith(`${markerOf(each)}\n`))
-  if (policy && !text.includes(MARKER, 1)) return policy
+  if (!text?.includes(TEMPLATE_ADAPTATION_MARKER)) return undefined
+  const policy = templateAdaptationPolicies.find((each) => text.startsWith(`${templateAdaptationMarker(each)}\n`))
+  if (policy && text.lastIndexOf(TEMPLATE_ADAPTATION_MARKER) === 0) return policy
   throw new Error("Template adaptation policy is invalid or unsupported")
 }
 

@@ -7,7 +7,7 @@ import { beforeEach, describe, expect, it } from "vitest"
 import { LocalStandardConfirmationPersistence } from "../../storage/confirmations/LocalStandardConfirmationPersistence.ts"
 import { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
 import { createDeckBriefs } from "./createDeckBriefs.ts"
-import { readTemplateAdaptation } from "./templateAdaptation.ts"
+import { readTemplateAdaptation } from "../../templates/adaptation/templateAdaptation.ts"
 import { openStandardProject } from "./testing/openStandardProject.ts"
 
 type StandardProject = Awaited<ReturnType<typeof openStandardProject>>

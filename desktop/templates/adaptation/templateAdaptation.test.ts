@@ -1,5 +1,6 @@
 import { templateAdaptationBehavior, templateAdaptationPolicies } from "@vantelo/contracts/templateAdaptation"
 import { describe, expect, it } from "vitest"
+import type { TemplatePageRole } from "./templateCandidate.ts"
 import { readTemplateAdaptation, selectTemplateAdaptationCandidates } from "./templateAdaptation.ts"
 
 const [faithful] = templateAdaptationPolicies
@@ -27,7 +28,12 @@ describe("a way to follow a template", () => {
   ] as const)("%s builds a page of the type %s on those of %j that fit best", (id, pageType, pages, wanted) => {
     const candidates = pages.map((page) => {
       const [relative = "", role, slots] = page.split(" ")
-      return { relative, content: "", role: role === "-" ? undefined : role, slots: Number(slots) }
+      return {
+        relative,
+        content: "",
+        role: role === "-" ? undefined : (role as TemplatePageRole),
+        slots: Number(slots),
+      }
     })
     const found = selectTemplateAdaptationCandidates({ id }, candidates, pageType)
     expect(found.map(({ relative }) => relative)).toEqual(wanted)
