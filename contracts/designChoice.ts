@@ -27,7 +27,7 @@ export interface DesignConditions {
   readonly sizes: FinalConfirmPayload["typography"]["sizes"]
 }
 
-/** Tells the agent to keep to the colours of the installed template. */
+/** Tells the agent to keep to the colours of the installed template, whatever else it brings. */
 const templateColourRule = "严格继承项目内已安装模板的配色，不使用通用方向色板。"
 
 /** The policy that a direction stands for, where a template governs the design. */
@@ -48,14 +48,14 @@ export const canonicalImageStrategy = (
 })
 
 export const designChoiceOf = (direction: DesignDirection, conditions: DesignConditions): DesignChoice => {
-  const { primary_language: language, image_usage, sizes } = conditions
+  const { primary_language: language, template_application, image_usage, sizes } = conditions
   const policy = adaptationOf(conditions, direction)
   return {
     mode: direction.mode,
     mode_behavior: policy ? templateAdaptationBehavior(policy) : readLocalized(direction, "mode_behavior", language),
     visual_style: direction.visual_style,
     visual_style_behavior: readLocalized(direction, "visual_style_behavior", language),
-    color: policy ? { name: "custom", custom: templateColourRule } : direction.color,
+    color: template_application ? { name: "custom", custom: templateColourRule } : direction.color,
     icons: direction.icons,
     typography: { ...direction.typography, sizes },
     ...(image_usage.includes("ai") && {

@@ -4,7 +4,7 @@ import type { TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
 import type { UserTemplateDraft } from "@vantelo/contracts/userTemplateDraft"
 import { samePath } from "@vantelo/desktop/files/paths"
 import { findDraft } from "@vantelo/desktop/templates/library/SqliteUserTemplateRepository"
-import type { PluginOptions, PluginServices } from "./PluginServices.ts"
+import { type PluginOptions, type PluginServices, templatesRoot } from "./PluginServices.ts"
 import type { ToolContext } from "./Tool.ts"
 
 export interface BoundDraft {
@@ -16,12 +16,12 @@ export interface BoundDraft {
 /** The template that is being made in the folder of the session. Its own id and kind may be named, and no others. */
 export const boundDraft = (
   { database }: Pick<PluginServices, "database">,
-  { databasePath }: Pick<PluginOptions, "databasePath">,
+  options: Pick<PluginOptions, "databasePath">,
   { directory }: Pick<ToolContext, "directory">,
   { draftId, kind }: { readonly draftId: string; readonly kind: TemplateAssetKind },
 ): BoundDraft => {
   const folder = realpathSync(directory)
-  const drafts = join(dirname(dirname(realpathSync(databasePath))), "templates", "drafts")
+  const drafts = join(templatesRoot(options), "drafts")
   const draft = samePath(dirname(folder), realPath(drafts)) ? findDraft(database, basename(folder)) : undefined
   if (draft?.status !== "GENERATING" || draft.id !== draftId || draft.recommendation?.kind !== kind) {
     const advice = "It can change nothing here: call no other tool, and say so in one sentence."

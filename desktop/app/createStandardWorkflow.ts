@@ -22,6 +22,7 @@ import { releaseInterruptedSources } from "../workflows/standard/releaseInterrup
 import { SourceAnalysisService } from "../workflows/standard/SourceAnalysisService.ts"
 import { StandardConfirmationService } from "../workflows/standard/StandardConfirmationService.ts"
 import { StandardOutlineService } from "../workflows/standard/StandardOutlineService.ts"
+import { createTemplateCandidates } from "../workflows/standard/StandardUserTemplateCandidateCatalog.ts"
 import { StandardSourceService } from "../workflows/standard/StandardSourceService.ts"
 import { StandardWorkspaceService } from "../workflows/standard/StandardWorkspaceService.ts"
 import { createDazUrezidAdapter, resolveDazUrezidSkillRoot } from "./createDazUrezidAdapter.ts"
@@ -72,6 +73,7 @@ export const createStandardWorkflow = (
         work,
         confirmation,
         canReadDocuments: parser !== undefined,
+        templates: createTemplateCandidates(database, join(userData, "templates")),
       }),
       sources: new StandardSourceService({ persistence: sources, files, id, gate }),
       analysis: parser && new SourceAnalysisService({ persistence: sources, parser, sessions, work, gate, id }),

@@ -164,7 +164,9 @@ interface Look {
 export const withLook = (svg: string, prompt: string): string => {
   const [, record] = /用户已确认的方案[^{]*(\{.*\})。/.exec(prompt) ?? []
   if (record === undefined) return svg
-  const { colors, fonts } = JSON.parse(record) as Look
+  const { colors, fonts } = JSON.parse(record) as Partial<Look>
+  // The project's template has the say.
+  if (!colors || !fonts) return svg
   const colours = new Map([
     [ink, colors["primary"]],
     [soft, colors["body_text"]],

@@ -3,6 +3,7 @@ import { text, trimmedText } from "@vantelo/contracts/conventions"
 import { outlinePageTypeSchema, standardOutlineSchema } from "@vantelo/contracts/outline"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { inTurn } from "@vantelo/desktop/lifecycle/project/inTurn"
+import { installedCanvasFormat } from "@vantelo/desktop/templates/generation/installedTemplateFiles"
 import { outlineSaved } from "@vantelo/desktop/workflows/standard/StandardOutlineService"
 import * as z from "zod"
 import { boundProject } from "../boundProject.ts"
@@ -52,7 +53,9 @@ export const publishOutlineTool = (options: PluginOptions) =>
             updatedAt,
           })),
         )
-        const project = { ...previousProject, pageCount, updatedAt }
+        // Pages of a template can only be followed on their own canvas.
+        const canvasFormat = (await installedCanvasFormat(previousProject.projectPath)) ?? previousProject.canvasFormat
+        const project = { ...previousProject, canvasFormat, pageCount, updatedAt }
         await outlines.save({ previousProject, project, outline, event: outlineSaved(project, randomUUID()) })
         return answer(`Outline of ${pageCount} pages published`, { projectId, projectRevision, pageCount })
       }),

@@ -166,7 +166,7 @@ describe("the second stage of the confirmation", () => {
     )
   })
 
-  it("with a brand or a style alone offers looks, since there are no pages to follow", async () => {
+  it("with a brand or a style alone offers ways to tell the story, since there are no pages to follow", async () => {
     using storage = temporaryStorage()
     const project = await storage.addProject()
     confirmStage1(project)
@@ -175,7 +175,7 @@ describe("the second stage of the confirmation", () => {
     await artifacts.prepareStage2({ project, pageCount: 12 })
     const document = readDocument(project, "recommendations.stage2.json")
     expect(document.template_application.value).toContain("tern-ferries")
-    expect(document.design_directions.candidates[0].id).toBe("calm-figures")
+    expect(document.design_directions.candidates[0]).toMatchObject({ id: "calm-figures", name_en: "Figures first" })
   })
 
   it("follows a confirmed first stage only", async () => {

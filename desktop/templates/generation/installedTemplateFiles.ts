@@ -3,6 +3,7 @@ import { join, relative, sep } from "node:path"
 import { isInside, requireAbsolute } from "../../files/paths.ts"
 import { kindOfDesignSpec } from "../../runtime/templates/designSpecName.ts"
 import type { TemplatePage } from "../adaptation/templateCandidate.ts"
+import { canvasFormatOf } from "../catalog/TemplateDesign.ts"
 
 const LARGEST_FILE = 32 * 2 ** 10
 const DEEPEST_FOLDER = 2
@@ -26,6 +27,15 @@ export const readInstalledTemplateFiles = async (projectPath: string): Promise<I
     Promise.all(wanted.map(async (name) => ({ relative: name, content: await readBoundedFile(join(root, name)) })))
   const specs = await read(names.filter((name) => kindOfDesignSpec(name)))
   return { specs, pages: specs.length === 0 ? [] : await read(names.filter((name) => name.endsWith(".svg"))) }
+}
+
+/** That for which the pages of the project's template are drawn. A brand or a style has none. */
+export const installedCanvasFormat = async (projectPath: string): Promise<string | undefined> => {
+  const { specs } = await readInstalledTemplateFiles(projectPath)
+  const withPages = (["layout", "deck"] as const).flatMap((kind) =>
+    specs.filter(({ relative }) => kindOfDesignSpec(relative) === kind),
+  )
+  return withPages[0] && canvasFormatOf(withPages[0].content)
 }
 
 const listTemplateFiles = async (root: string): Promise<readonly string[]> => {

@@ -9,6 +9,7 @@ import type { ConfirmStandardStageRequest } from "@vantelo/contracts/standardWor
 import { workEvent } from "../../lifecycle/project/projectEvents.ts"
 import type { ProjectOperationGate } from "../../lifecycle/project/ProjectOperationGate.ts"
 import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
+import { exists } from "../../runtime/presence.ts"
 import type { LocalStandardConfirmationArtifacts } from "../../storage/confirmations/LocalStandardConfirmationArtifacts.ts"
 import type { LocalStandardConfirmationPersistence } from "../../storage/confirmations/LocalStandardConfirmationPersistence.ts"
 import type { LocalStandardOutlinePersistence } from "../../storage/outlines/LocalStandardOutlinePersistence.ts"
@@ -217,6 +218,7 @@ export class StandardConfirmationService {
       return { pageCount: requireOutline(project, outline, payload) }
     }
     requireBoundTemplate(project, pending, payload)
+    await requireChosenTemplates(pending, payload)
     const { canvas: canvasFormat, primary_language: language = project.language } = payload
     return { canvasFormat, language }
   }
@@ -279,6 +281,19 @@ const requireBoundTemplate = (
   const isWanted =
     template_selection.mode === "templates" && isDeepStrictEqual(template_selection.selection_keys, wanted)
   if (!isWanted) throw invalid("Confirmed template does not match the Project binding")
+}
+
+/** The user may have deleted one since the question was asked, and no outline could be written for it. */
+const requireChosenTemplates = async (
+  pending: ConfirmationRecord,
+  { template_selection }: Stage1ConfirmPayload,
+): Promise<void> => {
+  if (pending.stage !== "stage1") return
+  const keys: readonly string[] = template_selection.selection_keys
+  const chosen = pending.recommendation.template_options.explicit.filter(({ key }) => keys.includes(key))
+  for (const { label, workspace_root } of chosen) {
+    if (!(await exists(workspace_root))) throw invalid(`The template "${label}" was deleted`)
+  }
 }
 
 const keysOf = (...bound: Parameters<typeof boundTemplateSelectionKeys>) => {

@@ -12,16 +12,11 @@ import { DazUrezidRecommendationsPendingError } from "../../runtime/confirmation
 import type { LocalStandardOutlinePersistence } from "../../storage/outlines/LocalStandardOutlinePersistence.ts"
 import type { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
 import type { SqliteProjectRepository } from "../../storage/SqliteProjectRepository.ts"
-import { confirmationView, type UserTemplateCandidate } from "./confirmationView.ts"
+import { confirmationView } from "./confirmationView.ts"
 import { stageOf } from "./confirmationStages.ts"
 import type { StandardConfirmationService } from "./StandardConfirmationService.ts"
 import { acceptsDocuments, areAllRead, enabledDocuments } from "./standardProject.ts"
-
-/** The templates that decks can follow. */
-export interface StandardTemplates {
-  /** Those of the user that the project can have. */
-  readonly list: (project: ProjectSnapshot) => Promise<readonly UserTemplateCandidate[]>
-}
+import type { StandardUserTemplateCandidateCatalog } from "./StandardUserTemplateCandidateCatalog.ts"
 
 export interface StandardWorkspaceOptions {
   readonly projects: Pick<SqliteProjectRepository, "findById">
@@ -31,8 +26,7 @@ export interface StandardWorkspaceOptions {
   /** Missing without the presentation runtime. */
   readonly confirmation?: Pick<StandardConfirmationService, "open"> | undefined
   readonly canReadDocuments: boolean
-  /** Missing while no deck can follow a template: then none are offered. */
-  readonly templates?: StandardTemplates | undefined
+  readonly templates: Pick<StandardUserTemplateCandidateCatalog, "list">
 }
 
 /** The states before the first question, in which documents are gathered and read. */
@@ -102,7 +96,7 @@ export class StandardWorkspaceService {
       if (!confirmation) return { stage: "unavailable", projectRevision, reason: "DAZ_UREZID_RUNTIME_UNAVAILABLE" }
       try {
         const { record, challenge } = await confirmation.open(project.id)
-        return confirmationView(project, record, challenge, await templates?.list(project))
+        return confirmationView(project, record, challenge, await templates.list(project))
       } catch (cause) {
         if (cause instanceof DazUrezidRecommendationsPendingError) return { stage: "preparing", projectRevision }
         throw cause

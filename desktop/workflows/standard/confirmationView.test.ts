@@ -37,7 +37,9 @@ const offering = (explicit: Stage1Recommendations["template_options"]["explicit"
   },
 })
 
-const view = (recommendation: Stage1Recommendations, fields: object, templates?: readonly []) => {
+const ownTemplate = { kind: "brand", label: "Quarterly", workspaceRoot: "/templates/1" } as const
+
+const view = (recommendation: Stage1Recommendations, fields: object, templates = [ownTemplate]) => {
   const opened = { id: "1", projectId: "p", projectRevision: 3, createdAt: someTime, status: "PENDING" as const }
   const record: ConfirmationRecord = { ...opened, stage: "stage1", recommendation }
   const shown = confirmationView({ ...exampleProject, ...fields }, record, "c".repeat(43), templates)
@@ -48,14 +50,16 @@ const view = (recommendation: Stage1Recommendations, fields: object, templates?:
 describe("the question for the strategy", () => {
   const recommendation = offering([own(1, "brand")], ["explicit:1:brand"])
 
-  it("offers templates without telling where they lie, and none while no deck can follow one", () => {
-    const offered = view(recommendation, {}, [])
+  it("offers templates by their names, without telling where they lie, and none that was deleted", () => {
+    const offered = view(recommendation, {})
     expect(offered.draft.template_selection.selection_keys).toEqual(["explicit:1:brand"])
-    expect(offered.recommendation.template_options.explicit).toMatchObject([{ bundle: "explicit:1", label: "Design" }])
+    const { explicit, library: shipped } = offered.recommendation.template_options
+    expect(explicit).toMatchObject([{ bundle: "explicit:1", label: "Quarterly" }])
+    expect(shipped.deck).toMatchObject([{ key: "library:deck:plain" }])
     expect(JSON.stringify(offered)).not.toContain("/templates")
-    const without = view(recommendation, {})
+    const without = view(recommendation, {}, [])
     expect(without.draft.template_selection).toEqual({ mode: "free_design", selection_keys: [] })
-    expect(without.recommendation.template_options.library.deck).toEqual([])
+    expect(without.recommendation.template_options.explicit).toEqual([])
   })
 
   it("keeps a project to the template that it was made with", () => {

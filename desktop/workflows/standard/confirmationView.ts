@@ -12,25 +12,16 @@ import type {
 } from "@vantelo/contracts/confirmUiStrategy"
 import { designChoiceOf } from "@vantelo/contracts/designChoice"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
-import type { ProjectTemplateBinding, TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
+import type { ProjectTemplateBinding } from "@vantelo/contracts/projectTemplate"
 import type {
   StandardStage1Recommendation,
   StandardTemplateCandidate,
   StandardWorkflowConfirmation,
 } from "@vantelo/contracts/standardWorkflow"
 import { boundTemplateSelectionKeys } from "./confirmationStages.ts"
+import type { UserTemplateCandidate } from "./StandardUserTemplateCandidateCatalog.ts"
 
 /** A question as the page shows it: what is recommended, and an answer that only has to be confirmed. */
-
-/** A template of the user's own, as the stage-1 choice names it. */
-export interface UserTemplateCandidate {
-  readonly kind: TemplateAssetKind
-  readonly label: string
-  readonly workspaceRoot: string
-}
-
-/** Nothing where no deck can follow a template yet. */
-export type OfferedTemplates = readonly UserTemplateCandidate[] | undefined
 
 const titleSizes = { title: 42, subtitle: 32, annotation: 18 }
 
@@ -38,7 +29,7 @@ export const confirmationView = (
   project: ProjectSnapshot,
   record: ConfirmationRecord,
   challenge: string,
-  templates: OfferedTemplates,
+  templates: readonly UserTemplateCandidate[],
 ): StandardWorkflowConfirmation => {
   if (record.status !== "PENDING") throw new Error("Only pending Confirmation records can be opened")
   const opened = { confirmationId: record.id, projectRevision: record.projectRevision, challenge }
@@ -46,25 +37,35 @@ export const confirmationView = (
     const { recommendation } = record
     return { stage: "final", ...opened, recommendation, draft: finalDraft(project, recommendation) }
   }
-  const offered = withoutUnusable(record.recommendation, project, templates)
+  const offered = withoutDeleted(record.recommendation, project, templates)
   return {
     stage: "stage1",
     ...opened,
-    recommendation: sanitizedStage1Recommendation(offered, project, templates ?? []),
+    recommendation: sanitizedStage1Recommendation(offered, project, templates),
     draft: stage1Draft(offered, project.template),
   }
 }
 
-/** The runtime offers its own templates always. One that no page could follow is no choice. */
-const withoutUnusable = (
+/** The question stays as it was asked. A template that its user has deleted since is no choice any more. */
+const withoutDeleted = (
   recommendation: Stage1Recommendations,
   { template }: ProjectSnapshot,
-  templates: OfferedTemplates,
+  templates: readonly UserTemplateCandidate[],
 ): Stage1Recommendations => {
-  if (templates || template) return recommendation
-  const none = { library: { brand: [], style: [], layout: [], deck: [] }, explicit: [], preselected_keys: [] }
-  const { template_options } = recommendation
-  return { ...recommendation, template_options: { ...template_options, ...none, default_mode: "free_design" } }
+  // That of a bound project lies in its own folder.
+  if (template) return recommendation
+  const { explicit, preselected_keys, ...options } = recommendation.template_options
+  const isThere = ({ workspace_root }: ExplicitCandidate) =>
+    templates.some(({ workspaceRoot }) => workspaceRoot === workspace_root)
+  const deleted = explicit.filter((candidate) => !isThere(candidate)).map(({ key }) => key)
+  return {
+    ...recommendation,
+    template_options: {
+      ...options,
+      explicit: explicit.filter(isThere),
+      preselected_keys: preselected_keys.filter((key) => !deleted.includes(key)),
+    },
+  }
 }
 
 /** Without what only this computer's folders tell. */

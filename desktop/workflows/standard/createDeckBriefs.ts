@@ -29,19 +29,24 @@ export const createDeckBriefs =
     ].join("\n")
   }
 
-const lookOf = ({ color, typography, ...confirmed }: FinalConfirmPayload) => {
+const lookOf = (confirmed: FinalConfirmPayload) => ({
+  audience: confirmed.audience,
+  communication_intent: confirmed.communication_intent,
+  audience_outcome: confirmed.audience_outcome,
+  core_message: confirmed.core_message,
+  delivery_context: confirmed.delivery_context,
+  content_divergence: confirmed.content_divergence,
+  story: confirmed.mode_behavior ?? confirmed.mode,
+  ...(confirmed.template_application ? { look: confirmed.template_application } : designOf(confirmed)),
+})
+
+/** Templates have a design of their own, and another one beside it would contradict them. */
+const designOf = ({ color, typography, ...confirmed }: FinalConfirmPayload) => {
   const { heading, body, body_size, sizes } = typography
   return {
-    audience: confirmed.audience,
-    communication_intent: confirmed.communication_intent,
-    audience_outcome: confirmed.audience_outcome,
-    core_message: confirmed.core_message,
-    delivery_context: confirmed.delivery_context,
-    content_divergence: confirmed.content_divergence,
     colors: "palette" in color ? color.palette : color.custom,
     fonts: { heading: heading.css, body: body.css },
     font_sizes: { ...sizes, body: body_size },
-    story: confirmed.mode_behavior ?? confirmed.mode,
     style: confirmed.visual_style_behavior ?? confirmed.visual_style,
     icons: confirmed.icons,
   }

@@ -113,7 +113,21 @@ const boldGreen: DesignDirection = {
 
 export const builtInDirections: readonly DesignDirection[] = [calmFigures, printedReport, boldGreen]
 
-/** With templates the look is given. What remains to choose is how closely the pages follow it. */
+/** What remains to choose where a brand or a style brings the colours and fonts: how the slides tell their story. */
+const tellings = [
+  { name_en: "Figures first", name_zh: "数据先行" },
+  { name_en: "One line of argument", name_zh: "层层论证" },
+  { name_en: "One statement a slide", name_zh: "一页一个结论" },
+]
+
+export const brandedDirections: readonly DesignDirection[] = builtInDirections.map((direction, index) => ({
+  ...direction,
+  ...tellings[index],
+  visual_style_behavior_en: direction.mode_behavior_en,
+  visual_style_behavior_zh: direction.mode_behavior_zh,
+}))
+
+/** With a template's pages the look is given. What remains to choose is how closely the slides follow them. */
 const templateDirection = (policy: TemplateAdaptationPolicy): DesignDirection => ({
   id: policy.id,
   name_zh: policy.name,

@@ -7,7 +7,7 @@ import type {
   Stage1Result,
   Stage2Choices,
 } from "../../storage/confirmations/Recommendations.ts"
-import { builtInDirections, templateDirections } from "./designDirections.ts"
+import { brandedDirections, builtInDirections, templateDirections } from "./designDirections.ts"
 
 /** The documents from which the confirmation UI asks its questions. Their keys are written in this order. */
 
@@ -40,10 +40,12 @@ const stage1Recommendation = (
   content_divergence: { value: "" },
 })
 
-const stage2Recommendation = (
-  result: Stage1Result,
-  { pageCount, application, hasPages }: Stage2Choices,
-): Stage2Recommendations =>
+const directionsFor = ({ application, hasPages }: Stage2Choices) => {
+  if (hasPages) return templateDirections
+  return application ? brandedDirections : builtInDirections
+}
+
+const stage2Recommendation = (result: Stage1Result, choices: Stage2Choices): Stage2Recommendations =>
   stage2RecommendationsResponseSchema.parse({
     stage: "stage2",
     lang: displayLanguage(result.primary_language),
@@ -55,15 +57,15 @@ const stage2Recommendation = (
       image_usage: ["none"],
       generation_mode: "continuous",
     },
-    page_count: { value: String(pageCount) },
+    page_count: { value: String(choices.pageCount) },
     image_notes: { value: "" },
     proactive_speaker_notes: { value: false },
     proactive_custom_animations: { value: false },
     proactive_narration_audio: { value: false },
     refine_spec: { value: false },
     design_spec_depth: { value: "brief" },
-    design_directions: { selected: 0, candidates: hasPages ? templateDirections : builtInDirections },
-    template_application: application,
+    design_directions: { selected: 0, candidates: directionsFor(choices) },
+    template_application: choices.application,
     audience: { value: result.audience },
     communication_intent: { value: result.communication_intent },
     audience_outcome: { value: result.audience_outcome },
