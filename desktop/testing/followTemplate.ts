@@ -31,8 +31,8 @@ const filled = (svg: string, source: string, { title, purpose, pageType }: Page)
 
 /** Into the lines that the text has. What is too long is cut, for nobody asks a template's page for more room. */
 const write = (text: Element, lines: readonly string[]) => {
-  const spans = childrenOf(text)
-  const places = spans.length > 0 ? spans : [text]
+  // A line may have parts that look different.
+  const places = [...withDescendants(text)].filter((each) => childrenOf(each).length === 0)
   for (const [index, place] of places.entries()) {
     const longest = Math.max(40, (place.textContent ?? "").length)
     place.textContent = (lines[index] ?? "").slice(0, longest) || " "
