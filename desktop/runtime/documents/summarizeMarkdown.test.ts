@@ -33,6 +33,20 @@ describe("the summary of a document", () => {
     }
   })
 
+  it("holds the end of a speech that was written down without points", () => {
+    const speech = `${"and then we went on to the next harbour ".repeat(2000)} which had 31 ships`
+    expect(summarizeMarkdown(speech)).toMatch(/^and then we .* 31 ships$/s)
+  })
+
+  it.each(["[", "[a](", "[a [", " ", "|  ", "**`", "- "])(
+    "is there in a moment, be the document a line of %j",
+    (part) => {
+      const start = performance.now()
+      summarizeMarkdown(`${part.repeat(300_000)}x`)
+      expect(performance.now() - start).toBeLessThan(2000)
+    },
+  )
+
   it("is empty when there is nothing to read", () => {
     expect(summarizeMarkdown("![Ship](a.png)\n\n---\n\n| | |\n")).toBe("")
   })

@@ -8,6 +8,9 @@ export const SUMMARY_LENGTH = 2000
 /** More chapters than this would leave each only a few words. */
 const MOST_CHAPTERS = 14
 const LONGEST_HEADING = 80
+const LONGEST_SENTENCE = 400
+/** Between words, where there are blanks. */
+const sentenceParts = /.{1,200}(?=\s|$)|.{1,200}/gsu
 const GAP = " … "
 /** Fewer characters of a sentence say nothing. */
 const SHORTEST_PART = 24
@@ -43,20 +46,25 @@ export const shortened = (text: string, length: number): string =>
         .replace(/[\ud800-\udbff]$/, "")
         .trimEnd()
 
+/**
+ * Each pattern here takes a time that grows with the line, not with its square: a damaged file is one line of megabytes, and
+ * the application's windows would hang meanwhile.
+ */
 const paragraphsOf = (markdown: string): Paragraph[] =>
   markdown
     .split(/\r?\n/)
-    .filter((line) => !/^\s*(!\[.*|\|?[\s:|-]*|```.*|~~~.*)$/.test(line))
+    .filter((line) => !/^(!\[.*|[\s:|-]*|```.*|~~~.*)$/.test(line.trim()))
     .map((line) => ({ level: /^(#{1,6})\s/.exec(line)?.[1]?.length ?? 0, text: plainOf(line) }))
     .filter(({ text }) => text !== "")
 
 const plainOf = (line: string): string =>
   line
-    .replace(/^\s*(?:#{1,6}\s+|>\s?|[-*+]\s+|\[\^\d+\]:\s*)/, "")
-    .replace(/!?\[([^\]]*)\]\([^)]*\)|\[\^\d+\]/g, "$1")
+    .trim()
+    .replace(/^(?:#{1,6}\s+|>\s?|[-*+]\s+|\[\^\d+\]:\s*)/, "")
+    .replace(/!?\[([^[\]]*)\]\([^()]*(?:\([^()]*\)[^()]*)*\)|\[\^\d+\]/g, "$1")
     .replace(/(\*\*|__|`)(.+?)\1/g, "$2")
     .replace(/(?<!\\)(?:\|\s*)+/g, "| ")
-    .replace(/^\s*\||\|\s*$/g, "")
+    .replace(/^\||\|\s*$/g, "")
     .replace(/\\([\\|#>`~[\]=-])/g, "$1")
     .replace(/\s+/g, " ")
     .trim()
@@ -122,9 +130,13 @@ const chapterOf = (paragraphs: readonly Paragraph[]): Chapter => {
   return { heading, sentences: (heading ? rest : paragraphs).flatMap(({ text }) => sentencesOf(text)) }
 }
 
-/** Points behind numbers and short words end no sentence. */
-const sentencesOf = (text: string) =>
-  text.split(/(?<=[。！？])|(?<=[^\s.]{3}[.!?]["”’)\]]?)\s+(?=\P{Ll})/u).filter((sentence) => sentence !== "")
+/** Points behind numbers and short words end no sentence. What was only heard has none at all, and is parted all the same. */
+const sentencesOf = (text: string): readonly string[] =>
+  text
+    .split(/(?<=[。！？])|(?<=[^\s.]{3}[.!?]["”’)\]]?)\s+(?=\P{Ll})/u)
+    .flatMap((sentence) => (sentence.length <= LONGEST_SENTENCE ? sentence : (sentence.match(sentenceParts) ?? [])))
+    .map((sentence) => sentence.trim())
+    .filter((sentence) => sentence !== "")
 
 const lengthOf = ({ heading, sentences }: Chapter) =>
   sentences.reduce((sum, sentence) => sum + sentence.length + 1, heading.length + 2)
