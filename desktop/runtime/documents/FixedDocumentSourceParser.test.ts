@@ -104,10 +104,13 @@ describe("Markdown", () => {
     expect(project.markdown()).toBe("季度报告")
   })
 
-  it("without words is refused", async () => {
+  it("without words is refused, and so is another file that only bears the name", async () => {
     using project = projectWith("", { "sources/originals/a.md": "---\n" })
+    const write = (text: string) => writeFileSync(join(project.path, "sources/originals/a.md"), text)
     await expect(project.parse("a.md", "MARKDOWN")).rejects.toMatchObject({ code: "CORRUPT_DOCUMENT" })
-    writeFileSync(join(project.path, "sources/originals/a.md"), "words")
+    write("GIF89a\0\0words")
+    await expect(project.parse("a.md", "MARKDOWN")).rejects.toMatchObject({ code: "CORRUPT_DOCUMENT" })
+    write("words")
     expect((await project.parse("a.md", "MARKDOWN")).summary).toBe("words")
   })
 })

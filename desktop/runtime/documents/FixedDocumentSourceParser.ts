@@ -94,7 +94,8 @@ export class FixedDocumentSourceParser {
   async parseMarkdown({ sourceId }: SourceToParse, sourcePath: string, projectRoot: string): Promise<ParsedSource> {
     const folder = await analysisFolder(projectRoot)
     const text = decodeText(await readFile(sourcePath))
-    const summary = requireReadable(summarizeMarkdown(text))
+    // No text holds this letter, and most other files do.
+    const summary = requireReadable(text.includes("\0") ? "" : summarizeMarkdown(text))
     const markdown = join(folder, `${sourceId}.md`)
     const temporary = `${markdown}.tmp`
     try {
