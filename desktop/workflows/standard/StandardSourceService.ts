@@ -47,6 +47,8 @@ export class StandardSourceService {
       const copies: ImportedSource[] = []
       try {
         for (const path of sourcePaths) copies.push(await this.#options.files.importSource(seen.projectId, path))
+        // A link may bear another name than the file to which it leads.
+        requireReadable(copies.map(({ name }) => name))
         return await this.#record(loaded, copies)
       } catch (failure) {
         await this.#takeBack(seen.projectId, copies, failure)
