@@ -39,13 +39,15 @@ const isApproved = (name: string) => (extensions as readonly string[]).includes(
 
 export const writeApprovedAssets = async (
   draft: string,
-  { assets }: TemplateImport,
+  { retained }: TemplateImport,
 ): Promise<readonly ApprovedAsset[]> => {
   const logos = (await readdir(await requireOwnedFolder(draft, "source"), { withFileTypes: true }))
     .filter((entry) => entry.isFile() && /^logo\.[^.]+$/i.test(entry.name) && isApproved(entry.name))
     .map(({ name }) => `source/${name}`)
-  const common = assets.common.filter(isApproved).slice(0, MOST_ASSETS)
-  const images = common.map((name) => `analysis/template-import/images/${basename(name)}`)
+  const images = retained
+    .filter(isApproved)
+    .slice(0, MOST_ASSETS)
+    .map((name) => `analysis/template-import/images/${basename(name)}`)
   const sources = new Map([...logos, ...images].map((path) => [path.toLowerCase(), path]))
   const approved = [...sources.values()].slice(0, MOST_ASSETS).map((path, index) => {
     const extension = extname(path).toLowerCase()

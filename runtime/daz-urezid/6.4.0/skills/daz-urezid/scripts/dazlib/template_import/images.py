@@ -21,10 +21,8 @@ class Images(NamedTuple):
     """The name of each picture's file by its part."""
     common: list[str]
     """Files that stand on half of the slides, or on a layout or master: logos and grounds."""
-
-    @property
-    def retained(self) -> list[str]:
-        return [file for file in self.common if file.lower().endswith(RETAINABLE)]
+    retained: list[str]
+    """Those of them that a template can have."""
 
 
 def images_of(deck: Deck, slides: Sequence[Slide], above: Sequence[Sheet]) -> Images:
@@ -38,7 +36,12 @@ def images_of(deck: Deck, slides: Sequence[Slide], above: Sequence[Sheet]) -> Im
         for part in parts
         if part in on_others or (len(slides) > 1 and 2 * sum(part in found for found in on_slides) >= len(slides))
     ]
-    return Images(files, [files[part] for part in common])
+    retained = [part for part in common if files[part].lower().endswith(RETAINABLE) and fits(deck.package, part)]
+    return Images(files, [files[part] for part in common], [files[part] for part in retained])
+
+
+def fits(package: Package, part: str) -> bool:
+    return package.sizes.get(package.find(part) or "", 0) <= LARGEST
 
 
 def _pictures(package: Package, part: str) -> list[str]:
