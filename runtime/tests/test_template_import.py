@@ -61,6 +61,12 @@ class TemplateImport(unittest.TestCase):
         self.assertFalse(found & {"Tern Ferries Ltd", "100%", "1280", "text", "Region", "Georgia", "#4472C4", "title"})
         self.assertEqual(sorted(file.name for file in self.folder.iterdir()), ["manifest.json", "native_structure.json"])
 
+    def test_the_fonts_that_a_deck_names_and_uses_can_be_named(self):
+        named, used = "Playfair Display", '<a:rPr><a:latin typeface="Playfair Display"/></a:rPr>'
+        slides = shape(2, f"{named} for titles") + shape(3, named), shape(2, f"<a:p><a:r>{used}<a:t>A</a:t></a:r></a:p>")
+        found = set(forbidden(self.import_deck(foreign_deck(*slides), "--manifest-only")))
+        self.assertEqual(found, {f"{named} for titles"})
+
     def test_draws_forms_fonts_and_pictures_at_their_places(self):
         arrow = '<a:prstGeom prst="rightArrow"/>'
         free = (
@@ -88,6 +94,13 @@ class TemplateImport(unittest.TestCase):
         title = {"geometry": {"x": 10, "y": 20, "width": 600, "height": 80}, "semanticRole": "title"}
         self.assertEqual(manifest["slides"][0]["placeholders"], [title])
         self.assertIsNone(CUT.search(svg))
+
+    def test_a_picture_that_is_too_large_is_not_retained(self):
+        picture = {"logo": ("image", "../media/ground.png")}
+        parts = {"ppt/media/ground.png": bytes((20 << 20) + 1)}
+        manifest = self.import_deck(foreign_deck(shape(2, "A"), shape(2, "B"), parts=parts, relations=picture))
+        self.assertEqual((manifest["assets"]["common"], manifest["retained"]), (["ground.png"], []))
+        self.assertEqual(list((self.folder / "images").iterdir()), [])
 
     def test_draws_tables_with_the_colours_of_their_cells(self):
         filled = (
