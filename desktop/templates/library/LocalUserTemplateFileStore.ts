@@ -129,9 +129,9 @@ export class LocalUserTemplateFileStore {
   /** Removes what an earlier run of the application was making when it ended. Nothing may be under way yet. */
   async removeAbandoned(draftIds: readonly string[]): Promise<void> {
     const { drafts, staging } = await this.#roots()
-    const copies = (await readdir(staging)).filter((name) => name.startsWith("migration-"))
+    const copies = (await foldersIn(staging)).filter((name) => name.startsWith("migration-"))
     for (const name of copies) await removeOwnedFolder(staging, name)
-    for (const name of await readdir(drafts)) {
+    for (const name of await foldersIn(drafts)) {
       // One that has been read had a record. If that is lost, the work in it needn't be.
       const wasRead = (await readdir(join(drafts, name))).includes("analysis")
       if (!draftIds.includes(name) && !wasRead) await removeOwnedFolder(drafts, name)
@@ -176,6 +176,10 @@ export class LocalUserTemplateFileStore {
     return { all, drafts, library, staging }
   }
 }
+
+/** File managers leave files of their own wherever somebody has looked. */
+const foldersIn = async (path: string): Promise<readonly string[]> =>
+  (await readdir(path, { withFileTypes: true })).filter((entry) => entry.isDirectory()).map(({ name }) => name)
 
 const requireSafeId = (id: string): void => {
   if (!/^[A-Za-z0-9][\w-]*$/.test(id) || WINDOWS_RESERVED_NAME.test(id)) {
