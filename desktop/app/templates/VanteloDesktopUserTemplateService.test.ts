@@ -108,7 +108,8 @@ const wrapped = (message: string) => new Error("It failed", { cause: new Error(m
 
 it.each([
   ["ANALYZING", "Template analysis failed", "TEMPLATE_SOURCE_INVALID"],
-  ["ANALYZING", "The disk is full", "TEMPLATE_OPERATION_FAILED"],
+  ["ANALYZING", "[Errno 28] No space left on device", "DISK_FULL"],
+  ["ANALYZING", "The folder is gone", "TEMPLATE_OPERATION_FAILED"],
   ["GENERATING", "The model did not answer", "TEMPLATE_GENERATION_TIMEOUT"],
   ["GENERATING", "It was cut off", "TEMPLATE_GENERATION_FAILED"],
   ["VALIDATING", "Template preview could not be written", "TEMPLATE_PREVIEW_FAILED"],

@@ -1,4 +1,5 @@
 import { VANTELO_TEMPLATE_IPC as channels } from "@vantelo/contracts/templateChannels"
+import { isDiskFull } from "../../files/isDiskFull.ts"
 import { UserTemplateServiceError } from "../../templates/drafts/UserTemplateServiceError.ts"
 import { type Answers, answering, type ReportFailure } from "../channels/answering.ts"
 import type { PickedFileAuthorizations } from "../pickedFiles/createPickedFileAuthorizations.ts"
@@ -9,7 +10,7 @@ import {
 
 const failureCode = (failure: unknown): string | undefined => {
   if (failure instanceof VanteloTemplateRuntimeUnavailableError) return "TEMPLATE_RUNTIME_UNAVAILABLE"
-  if (!(failure instanceof UserTemplateServiceError)) return undefined
+  if (!(failure instanceof UserTemplateServiceError)) return isDiskFull(failure) ? "DISK_FULL" : undefined
   const isBlocked =
     failure.code === "TEMPLATE_INVALID_STATE" || failure.code === "TEMPLATE_WARNINGS_REQUIRE_CONFIRMATION"
   return isBlocked ? "TEMPLATE_VALIDATION_BLOCKED" : failure.code

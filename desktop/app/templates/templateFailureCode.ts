@@ -1,4 +1,5 @@
 import type { UserTemplateStatus } from "@vantelo/contracts/userTemplateDraft"
+import { isDiskFull } from "../../files/isDiskFull.ts"
 
 const messagesOf = (failure: unknown): readonly string[] =>
   failure instanceof Error ? [failure.message.toLowerCase(), ...messagesOf(failure.cause)] : []
@@ -8,6 +9,7 @@ const timeout = ["tessaret session was inactive for", "tessaret session exceeded
 
 /** What people hear of a step that failed. The reason may lie below failures that only pass it on. */
 export const templateFailureCode = (status: UserTemplateStatus, failure: unknown): string => {
+  if (isDiskFull(failure)) return "DISK_FULL"
   const messages = messagesOf(failure)
   const tells = (words: readonly string[]) => messages.some((message) => words.some((each) => message.includes(each)))
   if (status === "ANALYZING") return tells(source) ? "TEMPLATE_SOURCE_INVALID" : "TEMPLATE_OPERATION_FAILED"

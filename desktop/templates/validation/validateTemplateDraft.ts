@@ -1,5 +1,6 @@
 import type { TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
-import { hasSucceeded } from "../../runtime/process/EndedProcess.ts"
+import { isDiskFull } from "../../files/isDiskFull.ts"
+import { complaintOf, type EndedProcess, hasSucceeded } from "../../runtime/process/EndedProcess.ts"
 import type { PythonRunner } from "../../runtime/skillPack/PythonRunner.ts"
 import { degradePages } from "./degradePages.ts"
 import { assertPublishable, resolveTemplateCanvasFormat } from "./publishableFiles.ts"
@@ -66,6 +67,7 @@ const checkAndMend = async (
   for (let pass = 0; ; pass++) {
     const run = await runner.validateTemplateWorkspace(trial.path, kind, canvasFormat, { signal })
     signal.throwIfAborted()
+    requireRoom(run)
     const findings = validationFindings(run, "Template validation failed")
     warnings.push(...findings.filter(({ severity }) => severity === "warning"))
     const isMended = pass > 0
@@ -74,6 +76,12 @@ const checkAndMend = async (
     if (!mended) return { passed: false, issues: findings, isMended }
     warnings.push(...mended)
   }
+}
+
+/** A full disk says nothing of the template, and its author can't mend it. */
+const requireRoom = (run: EndedProcess) => {
+  const complaint = new Error(complaintOf(run))
+  if (!hasSucceeded(run) && isDiskFull(complaint)) throw complaint
 }
 
 const withoutRepeats = (findings: readonly Finding[]) => [
@@ -89,6 +97,7 @@ const writePreview = async (
     const workspace = await trial.withEmbeddedPictures()
     const run = await runner.previewTemplateWorkspace(workspace, { signal })
     signal.throwIfAborted()
+    requireRoom(run)
     if (!hasSucceeded(run)) return validationFindings(run, "Template preview validation failed")
     await trial.keepPreview(workspace)
     return []
