@@ -1,7 +1,7 @@
 import { createUniqueId, onSettled, Show } from "solid-js"
 import { flag } from "./flag.ts"
 import { Icon, type IconName } from "./Icon.tsx"
-import { manageDialogFocus } from "./manageDialogFocus.ts"
+import { openModal } from "./openModal.ts"
 
 interface ConfirmDialogProps {
   readonly icon: IconName
@@ -24,14 +24,7 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
   const cancel = () => {
     if (!props.busy) props.onCancel()
   }
-  onSettled(() => {
-    const releaseFocus = manageDialogFocus(dialog)
-    dialog.showModal()
-    return () => {
-      dialog.close()
-      releaseFocus()
-    }
-  })
+  onSettled(() => openModal(dialog))
   return (
     <dialog
       ref={dialog}

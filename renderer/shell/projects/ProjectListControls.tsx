@@ -2,6 +2,7 @@ import { For } from "solid-js"
 import type { TranslationKey, VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { flag } from "../../session-ui/kit/flag.ts"
 import { Icon } from "../../session-ui/kit/Icon.tsx"
+import { SearchField } from "../../session-ui/kit/SearchField.tsx"
 import type { ProjectScope, ProjectSortOrder } from "./projectList.ts"
 
 const scopes: readonly ProjectScope[] = ["recent", "all"]
@@ -41,16 +42,12 @@ export function ProjectListControls(props: ProjectListControlsProps) {
           )}
         </For>
       </div>
-      <label class="input input-box projects__search">
-        <Icon name="magnifying-glass" />
-        <input
-          type="search"
-          aria-label={props.t("shell.projects.search")}
-          placeholder={props.t("shell.projects.search")}
-          value={props.query}
-          onInput={(event) => props.onQuery(event.currentTarget.value)}
-        />
-      </label>
+      <SearchField
+        class="projects__search"
+        label={props.t("shell.projects.search")}
+        value={props.query}
+        onInput={props.onQuery}
+      />
       <label class="select-box">
         <select
           class="select"

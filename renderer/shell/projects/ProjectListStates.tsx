@@ -1,6 +1,7 @@
 import { For, Show } from "solid-js"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { EmptyState } from "../../session-ui/kit/EmptyState.tsx"
+import { CoverSkeletons } from "./CoverSkeletons.tsx"
 import type { ProjectScope } from "./projectList.ts"
 
 interface StateProps {
@@ -14,15 +15,7 @@ export function ProjectSkeletons(props: StateProps) {
     <div class="project-skeletons" role="status" aria-label={props.t("shell.projects.loading")}>
       <i class="skeleton" />
       <div class="projects__grid" data-scope={props.scope}>
-        <For each={[0, 1, 2, 3]}>
-          {() => (
-            <div class="project-skeleton">
-              <i class="project-skeleton__cover" />
-              <i class="skeleton" />
-              <i class="skeleton" />
-            </div>
-          )}
-        </For>
+        <CoverSkeletons count={4} />
       </div>
     </div>
   )
