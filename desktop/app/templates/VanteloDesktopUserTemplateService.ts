@@ -83,11 +83,9 @@ export class VanteloDesktopUserTemplateService {
   }
 
   createDraft({ sourceName, ...files }: NewDraft): Promise<UserTemplateDraft> {
-    const { id, runtimeVersion } = this.#options
+    const templateId = this.#options.id()
     const suggestedName = sourceName.replace(/\.pptx$/i, "").trim()
-    return this.#launch((templates) =>
-      templates.createDraft({ ...files, templateId: id(), suggestedName, runtimeVersion }),
-    )
+    return this.#launch((templates) => templates.createDraft({ ...files, templateId, suggestedName }))
   }
 
   confirmBrief(draftId: string, kind: TemplateAssetKind): Promise<UserTemplateDraft> {
@@ -103,7 +101,7 @@ export class VanteloDesktopUserTemplateService {
   }
 
   repair(templateId: string): Promise<UserTemplateDraft> {
-    return this.#launch((templates) => templates.repair(templateId, this.#options.runtimeVersion))
+    return this.#launch((templates) => templates.repair(templateId))
   }
 
   async pause(draftId: string): Promise<UserTemplateDraft> {

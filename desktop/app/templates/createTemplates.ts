@@ -41,7 +41,7 @@ export const createTemplates = (database: ProductDatabase, options: TemplatesOpt
   const systemCatalog = skillRoot === undefined ? undefined : new SystemTemplateCatalog({ skillRoot, runtimeVersion })
   const userCatalog = new UserTemplateCatalog(repository, files)
   const authoring = new VanteloUserTemplateAuthoringAdapter(sessions, work)
-  const templates = new UserTemplateService({ repository, files, runtime, authoring, now })
+  const templates = new UserTemplateService({ repository, files, runtime, authoring, runtimeVersion, now })
 
   const compatibility =
     runtime &&

@@ -4,7 +4,9 @@ import { isDiskFull } from "../../files/isDiskFull.ts"
 const messagesOf = (failure: unknown): readonly string[] =>
   failure instanceof Error ? [failure.message.toLowerCase(), ...messagesOf(failure.cause)] : []
 
-const source = ["template analysis failed", "template analysis did not find any slides", "template source must be"]
+/** The end of what the skill pack says, and not of what is said whenever it can't be asked. */
+const unreadable = "template analysis failed"
+const source = ["template analysis did not find any slides", "template source must be"]
 const timeout = ["tessaret session was inactive for", "tessaret session exceeded", "the model did not answer"]
 
 /** What people hear of a step that failed. The reason may lie below failures that only pass it on. */
@@ -12,7 +14,9 @@ export const templateFailureCode = (status: UserTemplateStatus, failure: unknown
   if (isDiskFull(failure)) return "DISK_FULL"
   const messages = messagesOf(failure)
   const tells = (words: readonly string[]) => messages.some((message) => words.some((each) => message.includes(each)))
-  if (status === "ANALYZING") return tells(source) ? "TEMPLATE_SOURCE_INVALID" : "TEMPLATE_OPERATION_FAILED"
+  if (status === "ANALYZING") {
+    return messages.includes(unreadable) || tells(source) ? "TEMPLATE_SOURCE_INVALID" : "TEMPLATE_OPERATION_FAILED"
+  }
   if (status === "GENERATING") return tells(timeout) ? "TEMPLATE_GENERATION_TIMEOUT" : "TEMPLATE_GENERATION_FAILED"
   return tells(["preview"]) ? "TEMPLATE_PREVIEW_FAILED" : "TEMPLATE_VALIDATION_BLOCKED"
 }

@@ -7,7 +7,7 @@ import { writeFiles } from "../../testing/temporaryFolder.ts"
 import { LocalUserTemplateFileStore } from "../library/LocalUserTemplateFileStore.ts"
 import { SqliteUserTemplateRepository } from "../library/SqliteUserTemplateRepository.ts"
 import type { AuthoringEvidence, TemplateAnalysis } from "../source/readTemplateSource.ts"
-import { exampleDraft } from "../testing/exampleTemplates.ts"
+import { exampleDraft, exampleTemplate } from "../testing/exampleTemplates.ts"
 import type { TemplateVerdict } from "../validation/validateTemplateDraft.ts"
 import { UserTemplateService } from "./UserTemplateService.ts"
 import type { TemplateAuthoring } from "./VanteloUserTemplateAuthoringAdapter.ts"
@@ -39,10 +39,11 @@ const open = () => {
     writeFiles(draftPath, { "templates/design_spec.md": design, "templates/01_cover.svg": cover }),
   )
   const now = () => new Date().toISOString()
-  const service = new UserTemplateService({ repository, files, runtime, authoring: { author }, now })
+  const runtimeVersion = "6.4.0"
+  const service = new UserTemplateService({ repository, files, runtime, authoring: { author }, runtimeVersion, now })
   const { signal } = new AbortController()
   const sourcePath = join(storage.path, "deck.pptx")
-  const create = (templateId = "one") => service.createDraft({ templateId, sourcePath, runtimeVersion: "6.4.0" })
+  const create = (templateId = "one") => service.createDraft({ templateId, sourcePath })
   const make = async () => {
     await create()
     await service.analyze("one", signal)
@@ -177,6 +178,16 @@ it.each<[string, Partial<UserTemplateDraft>, string, string]>([
   using app = open()
   await app.repository.saveDraft(exampleDraft({ status: "FAILED", ...fields }))
   expect(await app.service.resume("one")).toMatchObject({ status, activity: { phase } })
+})
+
+it("templates and drafts of an earlier version go on with the skill pack that there is", async () => {
+  using app = open()
+  const old = { runtimeVersion: "5.1.0" }
+  await app.repository.saveTemplate(exampleTemplate({ ...old, status: "NEEDS_UPDATE" }))
+  expect(await app.service.startUpdate("one", app.sourcePath)).toMatchObject({ runtimeVersion: "6.4.0" })
+  await app.service.pause("one")
+  await app.repository.saveDraft(exampleDraft({ ...old, id: "two", status: "PAUSED", pausedFrom: "GENERATING" }))
+  expect(await app.service.resume("two")).toMatchObject({ runtimeVersion: "6.4.0" })
 })
 
 it("a start pauses what an ended run was at", async () => {

@@ -16,6 +16,8 @@ export interface UserTemplateServiceOptions {
   /** Missing where there is no skill pack. */
   readonly runtime: Pick<TemplateDraftRuntime, "analyzeTemplate" | "createTemplate" | "validateTemplate"> | undefined
   readonly authoring: Pick<VanteloUserTemplateAuthoringAdapter, "author">
+  /** That of the installed skill pack, which works on every draft: there is no other one, whatever a template was made with. */
+  readonly runtimeVersion: string
   readonly now: () => string
 }
 
@@ -24,7 +26,6 @@ export interface NewTemplate {
   readonly sourcePath: string
   readonly logoPath?: string | undefined
   readonly suggestedName?: string | undefined
-  readonly runtimeVersion: string
   readonly brief?: string | undefined
 }
 
@@ -45,8 +46,9 @@ export class UserTemplateService {
   async createDraft({ templateId, sourcePath, logoPath, ...fields }: NewTemplate): Promise<UserTemplateDraft> {
     await this.#requireNoDraft(templateId)
     await this.#options.files.createDraft(templateId, sourcePath, logoPath)
-    const at = this.#options.now()
-    const { suggestedName, brief, runtimeVersion } = fields
+    const { now, runtimeVersion } = this.#options
+    const at = now()
+    const { suggestedName, brief } = fields
     return this.#saveNew({
       schemaVersion: 1,
       id: templateId,
@@ -66,14 +68,14 @@ export class UserTemplateService {
   async startUpdate(templateId: string, sourcePath: string): Promise<UserTemplateDraft> {
     const template = await this.#requireReplaceable(templateId)
     await this.#options.files.createDraft(templateId, sourcePath)
-    return this.#saveReplacement(template, "update", template.runtimeVersion)
+    return this.#saveReplacement(template, "update")
   }
 
-  /** The same from the deck that it was made of, with the skill pack of now. */
-  async repair(templateId: string, runtimeVersion: string): Promise<UserTemplateDraft> {
+  /** The same from the deck that it was made of. */
+  async repair(templateId: string): Promise<UserTemplateDraft> {
     const template = await this.#requireReplaceable(templateId)
     await this.#options.files.createDraftFromSavedSource(templateId, templateId)
-    return this.#saveReplacement(template, "repair", runtimeVersion)
+    return this.#saveReplacement(template, "repair")
   }
 
   async analyze(draftId: string, signal: AbortSignal): Promise<UserTemplateDraft> {
@@ -134,9 +136,10 @@ export class UserTemplateService {
   }
 
   async resume(draftId: string): Promise<UserTemplateDraft> {
-    const draft = drafts.resumed(await this.#requireDraft(draftId), this.#options.now())
+    const { now, runtimeVersion } = this.#options
+    const draft = drafts.resumed(await this.#requireDraft(draftId), now())
     await this.#requireNoOther(draftId)
-    return this.#save(draft)
+    return this.#save({ ...draft, runtimeVersion })
   }
 
   /** Publishing again finishes what was begun. */
@@ -244,12 +247,9 @@ export class UserTemplateService {
     }
   }
 
-  #saveReplacement(
-    { id, name, kind }: UserTemplateAsset,
-    operation: "update" | "repair",
-    runtimeVersion: string,
-  ): Promise<UserTemplateDraft> {
-    const at = this.#options.now()
+  #saveReplacement({ id, name, kind }: UserTemplateAsset, operation: "update" | "repair"): Promise<UserTemplateDraft> {
+    const { now, runtimeVersion } = this.#options
+    const at = now()
     return this.#saveNew({
       schemaVersion: 1,
       id,
