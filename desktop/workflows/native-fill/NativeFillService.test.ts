@@ -139,10 +139,14 @@ const open = async () => {
 
 type Application = ReturnType<Awaited<ReturnType<typeof open>>["application"]>
 
+const successorOf = (plan: NativeFillPlan): NativeFillPlan => ({ ...plan, revision: plan.revision + 1 })
+
 /** What its user does, from whatever the page offers. */
 const finish = async (application: Application): Promise<NativeFillWorkspace> => {
   const { projectStatus } = await application.load()
   if (projectStatus === "IMPORTING") await application.start()
+  const { plan, check } = await application.load()
+  if (plan && plan.revision !== check?.planRevision) await application.revise(successorOf(plan))
   return projectStatus === "READY_FOR_REVIEW" ? application.load() : application.confirm()
 }
 
@@ -172,7 +176,10 @@ describe("a deck with new content", () => {
     for (let diesAfter = 1, end = ""; end !== "written"; diesAfter++) {
       using fill = await open()
       const first = fill.application({ diesAfter })
-      const way = first.start().then(() => first.confirm())
+      const way = first
+        .start()
+        .then(({ plan }) => first.revise(successorOf(plan!)))
+        .then(() => first.confirm())
       end = await Promise.race([way.then(() => "written"), first.death])
       const second = fill.application()
       await second.recover()
