@@ -36,8 +36,8 @@ export const editSvg = (svg: string, { replacements, tableEdits, chartEdits }: E
   }
   for (const { chartId, categories, series } of chartEdits) {
     editChart(find("chart", chartId, "Chart cannot be edited"), {
-      categories: categories.map(printable),
-      series: series.map(({ name, values }) => ({ name: printable(name), values })),
+      categories: categories.map(chartName),
+      series: series.map(({ name, values }) => ({ name: chartName(name), values })),
     })
   }
   return svgText(document)
@@ -50,6 +50,9 @@ const printable = (text: string): string =>
     .replaceAll(/\r\n?|\v/g, "\n")
     // oxlint-disable-next-line no-control-regex
     .replaceAll(/[\u0000-\u0008\u000e-\u001f\f\ufffe\uffff]/g, "")
+
+/** Office programs leave out the blank lines around a name. */
+const chartName = (text: string): string => printable(text).replaceAll(/^\n+|\n+$/g, "")
 
 /** Line by line; what is left goes to the last line, and what is missing leaves the others empty. */
 const replaceVisibleText = (carrier: Element, text: string) => {

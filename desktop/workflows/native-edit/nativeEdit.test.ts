@@ -72,11 +72,11 @@ describe("a deck of the user", { timeout: 60_000 }, () => {
     using deck = await open(3)
     const { id: chartId } = deck.library.slides[1]!.charts[0]!
     const { id: tableId } = deck.library.slides[2]!.tables[0]!
-    const series = [{ name: "Ships", values: [4711, null] }]
+    const series = [{ name: "Ships\n", values: [4711, null] }]
     const { old, filled } = await deck.fill(
       planOf(
         slideOf(1),
-        slideOf(2, { chartEdits: [{ chartId, categories: ["2026", "2027"], series }] }),
+        slideOf(2, { chartEdits: [{ chartId, categories: ["\n2026\nhalf", "2027"], series }] }),
         slideOf(3, { tableEdits: [{ tableId, cells: [{ row: 1, col: 1, text: "815" }] }] }),
       ),
     )

@@ -149,8 +149,14 @@ interface TextFieldProps {
   readonly onWrite: (text: string) => void
 }
 
+/** Cells and names may have several lines. */
 const TextField = (props: TextFieldProps) => (
-  <input value={props.text} aria-label={props.label} onInput={(event) => props.onWrite(event.currentTarget.value)} />
+  <textarea
+    rows="1"
+    value={props.text}
+    aria-label={props.label}
+    onInput={(event) => props.onWrite(event.currentTarget.value)}
+  />
 )
 
 interface NumberFieldProps {
