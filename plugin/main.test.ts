@@ -166,6 +166,10 @@ describe("the tools of the presentation", { timeout: 120_000 }, () => {
     await expect(deck.call("vantelo_save_fill_plan", planWith("subtitle", "Ships"))).rejects.toThrow(
       "Invalid arguments: slides.0: text_slot_missing subtitle",
     )
+    const { slides } = planWith("title", "Ships")
+    const emptied = { chartId: "chart", categories: [], series: [{ name: "s", values: [] }] }
+    const withoutData = { schemaVersion: 1, slides: [{ ...slides[0], chartEdits: [emptied] }] }
+    await expect(deck.call("vantelo_save_fill_plan", withoutData)).rejects.toThrow("slides.0.chartEdits.0.categories")
     for (const text of ["31 ships", "32 ships"]) {
       const saved = await deck.call("vantelo_save_fill_plan", planWith("title", text))
       expect(saved).toMatchObject({ revision: 0, slideCount: 1 })

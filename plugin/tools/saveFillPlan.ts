@@ -11,12 +11,14 @@ import { type PluginOptions, pluginServices } from "../PluginServices.ts"
 import { answer, defineTool } from "../Tool.ts"
 
 const { replacements, tableEdits, chartEdits } = nativeFillPlanSlideSchema.shape
+const chartEdit = chartEdits.element
 
 /** A plan for a long deck has to fit into one answer, so what a slide leaves as it is needn't be named. */
 const slideSchema = nativeFillPlanSlideSchema.extend({
   replacements: replacements.default([]),
   tableEdits: tableEdits.default([]),
-  chartEdits: chartEdits.default([]),
+  // A chart can't be emptied.
+  chartEdits: z.array(chartEdit.extend({ categories: chartEdit.shape.categories.min(1) })).default([]),
 })
 
 const artifacts = new LocalNativeFillArtifactStore()
