@@ -86,12 +86,15 @@ class Intake(unittest.TestCase):
         self.assertEqual([slot["text"] for slot in slide["slots"]], ["Plan", "Grow fast", "两行中文", "Smith"])
         self.assertEqual(slide["slots"][3]["written"], "A. Smith")
 
-    def test_charts_that_no_page_can_hold_are_their_names_and_written_values(self):
+    def test_charts_keep_their_data_or_if_no_page_can_hold_it_their_names_and_written_values(self):
         shown = '<c:dLbls><c:numFmt formatCode="0.0" sourceLinked="0"/><c:showVal val="1"/></c:dLbls>'
+        data = [(["North", "South"], [{"name": "Sales", "values": [4.5, 3]}])]
         for kind, labels, charts, words in (
-            ("barChart", shown, [(["North", "South"], [{"name": "Sales", "values": [4.5, 3]}])], []),
-            ("radarChart", shown, [], [["North", "South", "Sales", "4.5", "3.0"]]),
-            ("radarChart", "", [], [["North", "South", "Sales"]]),
+            ("barChart", shown, data, []),
+            ("radarChart", "", data, []),
+            ("ofPieChart", "", data, []),
+            ("bubbleChart", shown, [], [["North", "South", "Sales", "4.5", "3.0"]]),
+            ("bubbleChart", "", [], [["North", "South", "Sales"]]),
         ):
             with self.subTest(kind, labels=bool(labels)):
                 _, (slide,) = self.take_in(

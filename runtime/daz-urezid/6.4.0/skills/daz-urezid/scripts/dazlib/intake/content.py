@@ -13,10 +13,8 @@ from ..reading.text import TextBody
 from .page_type import page_type
 from .wording import compared, in_one_line, plain, written_text
 
-NAMES_BY_NUMBERS = {"barChart", "bar3DChart", "lineChart", "line3DChart", "areaChart", "area3DChart"}
-RINGS = {"doughnutChart"}
-SINGLE = {"pieChart", "pie3DChart", *RINGS}
-POINTS = {"scatterChart"}
+SINGLE = {"pieChart", "pie3DChart", "ofPieChart"}
+POINTS = {"scatterChart", "bubbleChart"}
 
 
 def slide_content(deck: Deck, slide: Slide, count: int) -> dict[str, Any]:
@@ -98,18 +96,21 @@ def _cell_text(body: TextBody | None, number: int) -> str:
 
 
 def is_drawable(chart: Chart) -> bool:
-    """Whether a page can hold its data as a native chart."""
+    """Whether a page can hold its data as a native chart.
+
+    What gives numbers to names can become columns, even where no page can be a radar or a waterfall. Points have to share
+    their places, and nothing holds the sizes of bubbles.
+    """
     kinds, series = set(chart.kinds), _seen_series(chart)
-    is_known = kinds <= NAMES_BY_NUMBERS or len(kinds) == 1 and kinds <= SINGLE | POINTS
     places = {tuple(each.categories) for each in series}
-    points = len(chart.categories) * len(series)
-    return bool(series) and is_known and (len(places) == 1 or not kinds <= POINTS) and points <= MOST_POINTS
+    is_held = not kinds & POINTS or kinds == {"scatterChart"} and len(places) == 1
+    return bool(series) and is_held and len(chart.categories) * len(series) <= MOST_POINTS
 
 
 def _seen_series(chart: Chart) -> list[Series]:
     """Those with values. A pie shows only the first."""
     found = [series for series in chart.series if any(value is not None for value in series.values)]
-    return found[:1] if chart.kinds and chart.kinds[0] in SINGLE - RINGS else found
+    return found[:1] if chart.kinds and chart.kinds[0] in SINGLE else found
 
 
 def _data(chart: Chart) -> dict[str, Any]:
