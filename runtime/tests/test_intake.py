@@ -86,6 +86,16 @@ class Intake(unittest.TestCase):
         self.assertEqual([slot["text"] for slot in slide["slots"]], ["Plan", "Grow fast", "两行中文", "Smith"])
         self.assertEqual(slide["slots"][3]["written"], "A. Smith")
 
+    def test_signs_that_only_some_fonts_have_are_those_of_all(self):
+        wingdings = '<a:rPr><a:latin typeface="Wingdings"/></a:rPr>'
+        content = shape(
+            2,
+            "<a:p><a:r><a:t>Costs \uf0e0 down\uf0ff</a:t></a:r></a:p><a:p><a:r><a:t>In\u00advisible\u200b marks</a:t></a:r></a:p>"
+            f"<a:p><a:r><a:t>Done </a:t></a:r><a:r>{wingdings}<a:t>ü ý</a:t></a:r></a:p>",
+        )
+        _, (slide,) = self.take_in(content)
+        self.assertEqual([slot["text"] for slot in slide["slots"]], ["Costs → down", "Invisible marks", "Done ✓ ☒"])
+
     def test_charts_keep_their_data_or_if_no_page_can_hold_it_their_names_and_written_values(self):
         shown = '<c:dLbls><c:numFmt formatCode="0.0" sourceLinked="0"/><c:showVal val="1"/></c:dLbls>'
         data = [(["North", "South"], [{"name": "Sales", "values": [4.5, 3]}])]

@@ -3,6 +3,7 @@ from collections.abc import Iterator, Sequence
 from typing import Any
 
 from ..native.payload import MOST_POINTS
+from ..old_signs import legible
 from ..page_number import page_numbers
 from ..reading.chart import Chart, Series
 from ..reading.chart_labels import shown_values
@@ -41,7 +42,7 @@ def slide_content(deck: Deck, slide: Slide, count: int) -> dict[str, Any]:
             {"diagram_id": f"diagram{number}", "text_items": words}
             for number, words in enumerate(filter(None, diagrams), 1)
         ],
-        "notes": slide.notes or None,
+        "notes": legible(slide.notes) or None,
         "hidden": slide.is_hidden,
     }
 

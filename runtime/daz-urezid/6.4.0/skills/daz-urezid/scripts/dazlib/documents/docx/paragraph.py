@@ -4,14 +4,10 @@ from dataclasses import dataclass, field
 
 from lxml.etree import _Element as Element
 
+from ...old_signs import legible
 from .names import NAMES, RELATION, members, w
 from .styles import Styles
 
-SIGNS = {
-    0xF0A8: "☐", 0xF06F: "☐", 0xF0FE: "☒", 0xF0FD: "☒", 0xF052: "☑", 0xF0FC: "✓", 0xF0E0: "→", 0xF0B7: "•",
-}  # fmt: skip
-"""Signs of old fonts that have no letters of their own."""
-PRIVATE = range(0xF000, 0xF100)
 FORMULA = f"{{{NAMES['m']}}}"
 
 
@@ -69,8 +65,7 @@ class ParagraphReader:
                 case "noBreakHyphen":
                     yield "-"
                 case "sym":
-                    code = _character(part.get(w("char")))
-                    yield SIGNS.get(code, "" if code in PRIVATE or not code else chr(code))
+                    yield legible(_character(part.get(w("char"))))
                 case "ruby":
                     for base in part.iterfind(f"{w('rubyBase')}/{w('r')}"):
                         yield from self._run(base, content)
@@ -82,12 +77,12 @@ class ParagraphReader:
                     _look_into(part, content)
 
 
-def _character(text: str | None) -> int:
+def _character(text: str | None) -> str:
     try:
         code = int(text or "0", 16)
     except ValueError:
-        return 0
-    return code if code < 0x110000 and not 0xD800 <= code < 0xE000 else 0
+        return ""
+    return chr(code) if 0 < code < 0x110000 and not 0xD800 <= code < 0xE000 else ""
 
 
 def _look_into(drawing: Element, content: ParagraphContent) -> None:
