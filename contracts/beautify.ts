@@ -79,6 +79,8 @@ export const beautifySlideLockSchema = z.strictObject({
   diagrams: z.array(z.strictObject({ id: nonEmptyString, textItems: z.array(z.string()) })),
   // The content digest leaves these out.
   pictures: z.array(beautifyPictureLockSchema).default([]),
+  /** How many more there were, in formats that no page can show, such as EMF. */
+  lostPictures: positiveInteger.optional(),
   notes: z.string().optional(),
   /** Left out when the deck is shown. */
   hidden: z.boolean().optional(),
@@ -128,7 +130,7 @@ export const beautifyContentLockSchema = lockFields
 
 export type BeautifyWarning = z.infer<typeof beautifyWarningSchema>
 export const beautifyWarningSchema = z.strictObject({
-  code: z.enum(["dense_content", "data_heavy", "diagram_redraw"]),
+  code: z.enum(["dense_content", "data_heavy", "diagram_redraw", "lost_picture"]),
   slideNumber: positiveInteger,
   detail: trimmedText(1, 500),
 })

@@ -125,6 +125,7 @@ class Intake(unittest.TestCase):
             relations=relations,
         )
         (entry,) = slides[0]["pictures"]
+        self.assertEqual([slide["lost_pictures"] for slide in slides], [1, 0])
         self.assertEqual(entry, {"file": entry["file"], "x": 10, "y": 20, "width": 30, "height": 40, "alt": "A logo"})
         with Image.open(self.folder / "facts" / entry["file"]) as cut:
             self.assertEqual(cut.size, (20, 20))
@@ -133,16 +134,24 @@ class Intake(unittest.TestCase):
         links = (
             '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">'
             '<Relationship Id="rId1" Type="x/slideMaster" Target="../slideMasters/slideMaster1.xml"/>'
-            '<Relationship Id="rId2" Type="x/image" Target="../media/logo.png"/></Relationships>'
+            '<Relationship Id="rId2" Type="x/image" Target="../media/logo.png"/>'
+            '<Relationship Id="rId3" Type="x/image" Target="../media/logo.emf"/></Relationships>'
         )
         ground = shown_picture(8, "rId2", place(0, 0, 960, 720))
         _, slides = self.take_in(
             shape(2, "one"),
             shape(2, "two"),
-            layout=ground + shown_picture(9, "rId2", place(800, 10, 80, 40)),
-            parts={"ppt/media/logo.png": picture("blue"), "ppt/slideLayouts/_rels/slideLayout1.xml.rels": links},
+            layout=ground
+            + shown_picture(9, "rId2", place(800, 10, 80, 40))
+            + shown_picture(10, "rId3", place(700, 10, 80, 40)),
+            parts={
+                "ppt/media/logo.png": picture("blue"),
+                "ppt/media/logo.emf": b"no picture",
+                "ppt/slideLayouts/_rels/slideLayout1.xml.rels": links,
+            },
         )
         self.assertEqual([[entry["repeated"] for entry in slide["pictures"]] for slide in slides], [[True], []])
+        self.assertEqual([slide["lost_pictures"] for slide in slides], [1, 0])
 
     def test_the_identity_names_real_fonts_and_the_colours_that_are_used(self):
         filled = shape(2, "文字", place(0, 0, 9, 9) + '<a:solidFill><a:schemeClr val="accent2"/></a:solidFill>')

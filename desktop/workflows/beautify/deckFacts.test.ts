@@ -130,14 +130,18 @@ it.each([
 
 it("a plan warns of slides that are hard to redraw", () => {
   const full = { ...texts("a".repeat(701)), ...chart({ name: "a", values: [1] }), ...table([]) }
-  const diagram = { diagrams: [{ diagram_id: "d", text_items: ["A"] }] }
+  const diagram = { diagrams: [{ diagram_id: "d", text_items: ["A"] }], lost_pictures: 2 }
   const { warnings } = initialPlan(
-    lockOf([exampleSlide(1, { ...full, ...diagram }), exampleSlide(2, texts("a".repeat(700)))]),
+    lockOf([
+      exampleSlide(1, { ...full, ...diagram }),
+      exampleSlide(2, { ...texts("a".repeat(700)), lost_pictures: 0 }),
+    ]),
   )
   expect(warnings.map(({ code, slideNumber }) => `${code}:${slideNumber}`)).toEqual([
     "dense_content:1",
     "data_heavy:1",
     "diagram_redraw:1",
+    "lost_picture:1",
   ])
 })
 

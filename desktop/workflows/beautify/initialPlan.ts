@@ -44,15 +44,17 @@ const details: Readonly<Record<BeautifyWarning["code"], string>> = {
   dense_content: "The source page is dense and must be redesigned without repagination.",
   data_heavy: "Multiple native data objects must be regenerated on the same page.",
   diagram_redraw: "Diagram wording and relationships are locked, but native SmartArt is not preserved.",
+  lost_picture: "A picture has a format that the new page can't show.",
 }
 
 /** What is hard to redraw faithfully. The user accepts each before it is tried. */
 export const warningsFor = (slide: BeautifySlideLock): readonly BeautifyWarning[] => {
-  const { slideNumber, tables, charts, diagrams } = slide
+  const { slideNumber, tables, charts, diagrams, lostPictures } = slide
   const found: Readonly<Record<BeautifyWarning["code"], boolean>> = {
     dense_content: textLength(slide) > MOST_CHARACTERS,
     data_heavy: tables.length + charts.length > 1,
     diagram_redraw: diagrams.length > 0,
+    lost_picture: lostPictures !== undefined,
   }
   const codes = (Object.keys(found) as BeautifyWarning["code"][]).filter((code) => found[code])
   return codes.map((code) => ({ code, slideNumber, detail: details[code] }))

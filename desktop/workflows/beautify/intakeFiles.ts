@@ -57,6 +57,7 @@ const slide = z.object({
   ),
   diagrams: z.array(z.object({ diagram_id: z.string(), text_items: z.array(z.string()) })),
   pictures: z.array(picture).default([]),
+  lost_pictures: naturalNumber.optional(),
   notes: z.string().nullish(),
   hidden: z.boolean().optional(),
 })

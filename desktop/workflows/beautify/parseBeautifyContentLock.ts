@@ -66,6 +66,7 @@ export const lockedSlide = (slide: IntakeSlide): BeautifySlideLock => ({
   })),
   diagrams: slide.diagrams.map(({ diagram_id: id, text_items: textItems }) => ({ id, textItems })),
   pictures: slide.pictures.map(({ file, ...place }) => ({ file: basename(file), ...place })),
+  ...(slide.lost_pictures && { lostPictures: slide.lost_pictures }),
   ...(slide.notes && { notes: slide.notes }),
   ...(slide.hidden && { hidden: true }),
 })

@@ -26,25 +26,33 @@ class PictureFiles:
         self._by_content: dict[bytes, str] = {}
         self._repeated: dict[int, SlideObject] = {}
 
-    def of(self, slide: Slide) -> list[dict[str, Any]]:
-        """The slide's own pictures."""
+    def of(self, slide: Slide) -> dict[str, Any]:
+        """The slide's own pictures, and how many more it has that no page can show."""
         for thing in slide.all_objects:
             if thing.origin != "slide" and not self._is_ground(thing):
                 self._repeated[id(thing)] = thing
-        return list(self._entries(slide.objects))
+        return {"pictures": list(self._entries(slide.objects)), "lost_pictures": self._lost(slide.objects)}
 
-    def repeated(self) -> list[dict[str, Any]]:
-        """Those of layouts and masters that were seen, each where it came first."""
+    def repeated(self) -> dict[str, Any]:
+        """The same of layouts and masters that were seen, each picture where it came first."""
         first: dict[str, dict[str, Any]] = {}
-        for entry in self._entries(list(self._repeated.values())):
+        things = list(self._repeated.values())
+        for entry in self._entries(things):
             first.setdefault(entry["file"], {**entry, "repeated": True})
-        return list(first.values())
+        return {"pictures": list(first.values()), "lost_pictures": self._lost(things)}
 
     def _entries(self, things: Sequence[SlideObject]) -> Iterator[dict[str, Any]]:
         for thing in things:
-            if thing.kind in SHOWN and thing.picture and thing.frame and (file := self._file(thing.picture)):
+            if self._is_shown(thing) and (file := self._file(thing.picture)):
                 x, y, width, height = (round(side, 1) for side in thing.frame.bounds)
                 yield {"file": file, "x": x, "y": y, "width": width, "height": height, "alt": thing.description}
+
+    def _lost(self, things: Sequence[SlideObject]) -> int:
+        return len({thing.picture for thing in things if self._is_shown(thing) and not self._file(thing.picture)})
+
+    @staticmethod
+    def _is_shown(thing: SlideObject) -> bool:
+        return thing.kind in SHOWN and bool(thing.picture) and bool(thing.frame)
 
     def _is_ground(self, thing: SlideObject) -> bool:
         box = thing.frame.bounds if thing.frame else None

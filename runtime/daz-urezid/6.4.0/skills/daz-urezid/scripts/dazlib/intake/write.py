@@ -30,8 +30,9 @@ def _write(deck: Deck, stem: str, folder: Path, first_number: int = 1) -> None:
     for slide in deck.slides:
         look.add(slide)
         slide.number += first_number - 1
-        slides.append({**slide_content(deck, slide, count), "pictures": pictures.of(slide)})
-    slides[0]["pictures"] += pictures.repeated()
+        slides.append({**slide_content(deck, slide, count), **pictures.of(slide)})
+    for kind, more in pictures.repeated().items():
+        slides[0][kind] += more
     width, height = round(deck.width), round(deck.height)
     canvas = {"width_px": width, "height_px": height, "aspect": width / height}
     write_json(folder / f"{stem}.identity.json", {"slide_count": count, "canvas": canvas, **look.record()})
