@@ -2,29 +2,25 @@
 from collections.abc import Iterator, Sequence
 from typing import Any
 
-from ..native.payload import MOST_POINTS
 from ..old_signs import legible
 from ..page_number import page_numbers
-from ..reading.chart import Chart, Series
-from ..reading.chart_labels import shown_values
+from ..reading.chart import Chart
 from ..reading.deck import Deck, Slide, SlideObject
 from ..reading.sheet import SMALL
 from ..reading.table import Table
 from ..reading.text import TextBody
+from .chart_data import chart_data, chart_words
 from .page_type import page_type
 from .wording import compared, in_one_line, plain, written_text
-
-SINGLE = {"pieChart", "pie3DChart", "ofPieChart"}
-POINTS = {"scatterChart", "bubbleChart"}
 
 
 def slide_content(deck: Deck, slide: Slide, count: int) -> dict[str, Any]:
     things = [thing for thing in slide.objects if thing.placeholder not in SMALL]
-    charts = [thing for thing in things if thing.chart]
-    drawable = [thing for thing in charts if is_drawable(thing.chart)]
+    charts = [thing.chart for thing in things if thing.chart]
+    data = list(map(chart_data, charts))
     slots = [*_texts(things, slide.number, deck.height), *_chart_texts(charts)]
     diagrams = [_words(thing.diagram, slide.number) for thing in things]
-    diagrams += [_chart_words(thing.chart) for thing in charts if thing not in drawable]
+    diagrams += [chart_words(chart) for chart, held in zip(charts, data) if not held]
     return {
         "slide_index": slide.number,
         "page_type": page_type(slide, count),
@@ -35,9 +31,7 @@ def slide_content(deck: Deck, slide: Slide, count: int) -> dict[str, Any]:
             {"table_id": f"table{number}", "rows": _rows(thing.table, slide.number)}
             for number, thing in enumerate((thing for thing in things if thing.table), 1)
         ],
-        "charts": [
-            {"chart_id": f"chart{number}", **_data(thing.chart)} for number, thing in enumerate(drawable, 1)
-        ],
+        "charts": [{"chart_id": f"chart{number}", **held} for number, held in enumerate(filter(None, data), 1)],
         "diagrams": [
             {"diagram_id": f"diagram{number}", "text_items": words}
             for number, words in enumerate(filter(None, diagrams), 1)
@@ -66,10 +60,10 @@ def _texts(things: Sequence[SlideObject], number: int, height: float) -> Iterato
         yield from texts if id(thing) not in left_out else ()
 
 
-def _chart_texts(charts: Sequence[SlideObject]) -> Iterator[str]:
+def _chart_texts(charts: Sequence[Chart]) -> Iterator[str]:
     """Titles and remarks, which a page writes beside the data."""
-    for thing in charts:
-        yield from filter(None, map(plain, [thing.chart.title, *thing.chart.remarks]))
+    for chart in charts:
+        yield from filter(None, map(plain, [chart.title, *chart.remarks]))
 
 
 def _words(bodies: Sequence[TextBody], number: int) -> list[str]:
@@ -94,39 +88,3 @@ def _rows(table: Table, number: int) -> list[dict[str, Any]]:
 def _cell_text(body: TextBody | None, number: int) -> str:
     """Whole, since nobody turns a "1." in a table into a list."""
     return in_one_line(written_text(paragraph, number) for paragraph in body.paragraphs) if body else ""
-
-
-def is_drawable(chart: Chart) -> bool:
-    """Whether a page can hold its data as a native chart.
-
-    What gives numbers to names can become columns, even where no page can be a radar or a waterfall. Points have to share
-    their places, and nothing holds the sizes of bubbles.
-    """
-    kinds, series = set(chart.kinds), _seen_series(chart)
-    places = {tuple(each.categories) for each in series}
-    is_held = not kinds & POINTS or kinds == {"scatterChart"} and len(places) == 1
-    return bool(series) and is_held and len(chart.categories) * len(series) <= MOST_POINTS
-
-
-def _seen_series(chart: Chart) -> list[Series]:
-    """Those with values. A pie shows only the first."""
-    found = [series for series in chart.series if any(value is not None for value in series.values)]
-    return found[:1] if chart.kinds and chart.kinds[0] in SINGLE else found
-
-
-def _data(chart: Chart) -> dict[str, Any]:
-    count = len(chart.categories)
-    return {
-        "categories": [plain(name) for name in chart.categories],
-        "series": [
-            {"name": plain(series.name), "values": [*series.values, *[None] * (count - len(series.values))]}
-            for series in _seen_series(chart)
-        ],
-    }
-
-
-def _chart_words(chart: Chart) -> list[str]:
-    """Of kinds that pages draw with shapes: the names, and the values that are written on the slide."""
-    series = _seen_series(chart)
-    names = [*chart.categories, *(each.name for each in series)] if series else []
-    return [words for text in [*names, *shown_values(chart)] if (words := compared(plain(text)))]
