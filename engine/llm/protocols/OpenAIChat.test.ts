@@ -4,6 +4,7 @@ import * as Auth from "../Auth.ts"
 import { Message } from "../Message.ts"
 import { GenerationOptions } from "../Options.ts"
 import { answering } from "../testing/answering.ts"
+import { hearEvents } from "../testing/hearEvents.ts"
 import { listen } from "../testing/listen.ts"
 import { requestOf } from "../testing/plainRoute.ts"
 import * as OpenAIChat from "./OpenAIChat.ts"
@@ -111,6 +112,37 @@ it("says nothing of a call before the answer is complete", async () => {
     assert.strictEqual(events.at(-1)?.type, last)
     assert.strictEqual(failure === undefined, count === 3)
   }
+})
+
+describe("the pieces of several calls", () => {
+  const piece = (index: number | undefined, id: string | undefined, name: string | undefined, text: string) => ({
+    index,
+    id,
+    function: { name, arguments: text },
+  })
+  const whole = (index?: number) => [piece(index, "a", "save", '{"n":1}'), piece(index, "b", "save", '{"n":2}')]
+
+  it.for([
+    [
+      "are counted",
+      [piece(0, "a", "save", ""), piece(1, "b", "save", '{"n":2}'), piece(0, undefined, undefined, '{"n":1}')],
+    ],
+    ["bear blank names", [piece(0, "a", "save", '{"n":'), piece(0, "", "", "1}"), piece(1, "b", "save", '{"n":2}')]],
+    ["aren't counted", whole()],
+    ["all count as the first", whole(0)],
+  ] as const)("find together where they %s", async ([, pieces]) => {
+    const chunks = pieces.map((call) => ({ choices: [{ delta: { tool_calls: [call] } }] }))
+    const end = { choices: [{ delta: {}, finish_reason: "tool_calls" }], usage: { prompt_tokens: null } }
+    const { events, failure } = await hearEvents(OpenAIChat.route, [...chunks, end])
+    assert.isUndefined(failure)
+    assert.deepStrictEqual(
+      events.flatMap((event) => (event.type === "tool-call" ? [[event.id, event.input]] : [])),
+      [
+        ["a", { n: 1 }],
+        ["b", { n: 2 }],
+      ],
+    )
+  })
 })
 
 it("tells what a provider reports in the middle of its answer", async () => {

@@ -1,6 +1,6 @@
 /** Reads the chunks of chat completions. */
 import { Effect, Schema } from "effect"
-import type { LLMError } from "../LLMError.ts"
+import { LLMError } from "../LLMError.ts"
 import type { FinishReason, LLMEvent } from "../LLMEvent.ts"
 import { subtractTokens, totalTokens } from "../ProviderShared.ts"
 import type { Step } from "../route/Protocol.ts"
@@ -12,8 +12,10 @@ import { LABEL } from "./openAIChatBody.ts"
 
 const maybe = <A>(schema: Schema.Codec<A, unknown>) => Schema.optional(Schema.NullOr(schema))
 
+const count = maybe(Schema.Finite)
+
 const ToolDelta = Schema.Struct({
-  index: Schema.Finite,
+  index: count,
   id: maybe(Schema.String),
   function: maybe(Schema.Struct({ name: maybe(Schema.String), arguments: maybe(Schema.String) })),
 })
@@ -27,23 +29,29 @@ const Delta = Schema.Struct({
 })
 
 const UsageRecord = Schema.Struct({
-  prompt_tokens: Schema.optional(Schema.Finite),
-  completion_tokens: Schema.optional(Schema.Finite),
-  total_tokens: Schema.optional(Schema.Finite),
-  prompt_tokens_details: maybe(Schema.Struct({ cached_tokens: maybe(Schema.Finite) })),
-  completion_tokens_details: maybe(Schema.Struct({ reasoning_tokens: maybe(Schema.Finite) })),
+  prompt_tokens: count,
+  completion_tokens: count,
+  total_tokens: count,
+  prompt_tokens_details: maybe(Schema.Struct({ cached_tokens: count })),
+  completion_tokens_details: maybe(Schema.Struct({ reasoning_tokens: count })),
 })
 
 export const Chunk = Schema.Struct({
-  choices: Schema.optional(Schema.Array(Schema.Struct({ delta: maybe(Delta), finish_reason: maybe(Schema.String) }))),
+  choices: maybe(Schema.Array(Schema.Struct({ delta: maybe(Delta), finish_reason: maybe(Schema.String) }))),
   usage: maybe(UsageRecord),
   /** In place of an answer, or of the rest of one. */
   error: Schema.optional(Schema.Unknown),
 })
 export type Chunk = typeof Chunk.Type
 
-export interface State {
+interface Calls {
+  /** In the order in which they began. */
   readonly tools: ToolStream.PendingTools
+  /** The call that the provider means by each of its indexes. */
+  readonly places: ReadonlyMap<number, number>
+}
+
+export interface State extends Calls {
   /** Whole calls wait for the end: whoever runs them early would do so in vain if the answer breaks off. */
   readonly toolCallEvents: ReadonlyArray<LLMEvent>
   readonly lifecycle: Lifecycle.LifecycleState
@@ -51,7 +59,12 @@ export interface State {
   readonly finishReason?: FinishReason | undefined
 }
 
-export const initial = (): State => ({ tools: ToolStream.empty(), toolCallEvents: [], lifecycle: Lifecycle.initial() })
+export const initial = (): State => ({
+  tools: ToolStream.empty(),
+  places: new Map(),
+  toolCallEvents: [],
+  lifecycle: Lifecycle.initial(),
+})
 
 const reasons: Readonly<Record<string, FinishReason>> = {
   stop: "stop",
@@ -63,7 +76,8 @@ const reasons: Readonly<Record<string, FinishReason>> = {
 
 export const mapUsage = (usage: Chunk["usage"]): Usage | undefined => {
   if (!usage) return undefined
-  const { prompt_tokens: input, completion_tokens: output } = usage
+  const input = usage.prompt_tokens ?? undefined
+  const output = usage.completion_tokens ?? undefined
   const cached = usage.prompt_tokens_details?.cached_tokens ?? undefined
   return new Usage({
     inputTokens: input,
@@ -71,7 +85,7 @@ export const mapUsage = (usage: Chunk["usage"]): Usage | undefined => {
     nonCachedInputTokens: subtractTokens(input, cached),
     cacheReadInputTokens: cached,
     reasoningTokens: usage.completion_tokens_details?.reasoning_tokens ?? undefined,
-    totalTokens: totalTokens(input, output, usage.total_tokens),
+    totalTokens: totalTokens(input, output, usage.total_tokens ?? undefined),
     providerMetadata: { openai: usage },
   })
 }
@@ -89,9 +103,25 @@ const readWords = (lifecycle: Lifecycle.LifecycleState, events: Array<LLMEvent>,
 
 const MISSING = `${LABEL} tool call delta is missing id or name`
 
-const readCall = (tools: ToolStream.PendingTools, { index, id, function: called }: typeof ToolDelta.Type) => {
-  const delta = { id: id ?? undefined, name: called?.name ?? undefined, text: called?.arguments ?? "" }
-  return ToolStream.appendOrStart(LABEL, tools, index, delta, MISSING)
+/**
+ * Where a piece belongs. Some providers count no calls, or count all as the first: there, the next one begins with a name
+ * and an id of its own.
+ */
+const placeOf = ({ tools, places }: Calls, index: number, { id, name }: Pick<ToolStream.ToolDelta, "id" | "name">) => {
+  const place = places.get(index) ?? -1
+  const current = tools[place]
+  const isNext = !current || (id && name && id !== current.id)
+  return isNext ? Object.keys(tools).length : place
+}
+
+const readCall = (calls: Calls, { index, id, function: called }: typeof ToolDelta.Type) => {
+  // Blank ones come along with further pieces, and say nothing.
+  const names = { id: id || undefined, name: called?.name || undefined }
+  const place = placeOf(calls, index ?? 0, names)
+  const delta = { ...(!calls.tools[place] && names), text: called?.arguments ?? "" }
+  const appended = ToolStream.appendOrStart(LABEL, calls.tools, place, delta, MISSING)
+  if (ToolStream.isError(appended)) return appended
+  return { ...appended, places: new Map(calls.places).set(index ?? 0, place) }
 }
 
 export const step = (state: State, chunk: Chunk): Effect.Effect<Step<State>, LLMError> => {
@@ -100,22 +130,19 @@ export const step = (state: State, chunk: Chunk): Effect.Effect<Step<State>, LLM
   const choice = chunk.choices?.[0]
   const usage = mapUsage(chunk.usage) ?? state.usage
   let lifecycle = choice?.delta ? readWords(state.lifecycle, events, choice.delta) : state.lifecycle
-  let { tools, toolCallEvents } = state
+  let calls: Calls = state
   for (const delta of choice?.delta?.tool_calls ?? []) {
-    const appended = readCall(tools, delta)
-    if (ToolStream.isError(appended)) return Effect.fail(appended)
-    if (appended.events.length > 0) lifecycle = Lifecycle.stepStart(lifecycle, events)
-    events.push(...appended.events)
-    tools = appended.tools
+    const read = readCall(calls, delta)
+    if (read instanceof LLMError) return Effect.fail(read)
+    if (read.events.length > 0) lifecycle = Lifecycle.stepStart(lifecycle, events)
+    events.push(...read.events)
+    calls = read
   }
   const reason = choice?.finish_reason
   const finishReason = reason ? (reasons[reason] ?? "unknown") : state.finishReason
-  if (finishReason && !state.finishReason) {
-    const finished = ToolStream.finishAll(tools)
-    tools = finished.tools
-    toolCallEvents = finished.events ?? []
-  }
-  return Effect.succeed([{ tools, toolCallEvents, lifecycle, usage, finishReason }, events])
+  const finished = finishReason && !state.finishReason ? ToolStream.finishAll(calls.tools) : undefined
+  const { tools, events: toolCallEvents = state.toolCallEvents } = finished ?? { tools: calls.tools }
+  return Effect.succeed([{ tools, places: calls.places, toolCallEvents, lifecycle, usage, finishReason }, events])
 }
 
 /** Without the provider's own finish there is nothing to say: the answer broke off. */

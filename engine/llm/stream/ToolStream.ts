@@ -55,7 +55,7 @@ export const appendTool = (tools: PendingTools, key: ToolKey, tool: PendingTool,
   return { tools: { ...tools, [key]: tool }, tool, events }
 }
 
-interface ToolDelta {
+export interface ToolDelta {
   readonly id?: string | undefined
   readonly name?: string | undefined
   readonly text: string
