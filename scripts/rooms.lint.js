@@ -13,7 +13,7 @@ const blocks = [
     rooms: [
       ...["service", "error", "identifier"].map((room) => `foundation/${room}`),
       ...["filesystem", "environment", "process"].map((room) => `foundation/${room}`),
-      ...["network", "lock", "instance", "log", "database"].map((room) => `foundation/${room}`),
+      ...["lock", "instance", "log", "network", "database"].map((room) => `foundation/${room}`),
       ...["event", "credential"].map((room) => `foundation/${room}`),
       "foundation",
       "package",

@@ -1,4 +1,5 @@
 import { assert, it } from "@effect/vitest"
+import { createServer as createWebServer } from "node:http"
 import { createServer, type Server } from "node:net"
 import type { AddressInfo } from "node:net"
 import { afterEach, vi } from "vitest"
@@ -39,4 +40,23 @@ it.each(["socks5", "socks5h"])("a %s proxy finds the model's host", async (schem
   const response = await providerFetch("http://model.invalid/v1")
   assert.strictEqual(await response.text(), "hi")
   assert.deepStrictEqual(hosts, ["model.invalid"])
+})
+
+it("a key stays with the host that it is for", async () => {
+  const keys: Array<unknown> = []
+  const server = createWebServer(({ url, headers }, response) => {
+    keys.push([headers.host?.split(":")[0], headers["x-api-key"], headers["x-version"]])
+    const next = { "/": "/there", "/there": `http://localhost:${port}/elsewhere` }[url ?? ""]
+    response.writeHead(next ? 307 : 200, next ? { location: next } : {}).end()
+  })
+  servers.push(server)
+  await new Promise<void>((resolve) => server.listen(0, resolve))
+  const { port } = server.address() as AddressInfo
+  const headers = { "x-api-key": "secret", "x-version": "1" }
+  await providerFetch(`http://127.0.0.1:${port}`, { method: "POST", headers, body: "{}" })
+  assert.deepStrictEqual(keys, [
+    ["127.0.0.1", "secret", "1"],
+    ["127.0.0.1", "secret", "1"],
+    ["localhost", undefined, "1"],
+  ])
 })

@@ -3,6 +3,7 @@
  * five minutes after which the platform gives up; whoever calls sets the limits.
  */
 import type { Dispatcher } from "undici"
+import { isSecretName } from "../log/secrets.ts"
 import { getProxyForUrl } from "./ProxyEnv.ts"
 
 const patience = { headersTimeout: 0, bodyTimeout: 0 }
@@ -23,8 +24,21 @@ const dispatcherFor = async (url: string | URL): Promise<Dispatcher> => {
   return dispatcher
 }
 
+const withoutKeys = (headers: object) =>
+  Object.fromEntries(Object.entries(headers).filter(([name]) => !isSecretName(name)))
+
+/** An address may send a request on to another host. The platform keeps only `authorization` from it, not `x-api-key`. */
+const forHost =
+  (host: string): Dispatcher.DispatcherComposeInterceptor =>
+  (dispatch) =>
+  (options, handler) => {
+    const isSame = new URL(String(options.origin)).host === host
+    return dispatch(isSame ? options : { ...options, headers: withoutKeys({ ...options.headers }) }, handler)
+  }
+
 export const providerFetch: typeof fetch = async (input, init) => {
-  const dispatcher = await dispatcherFor(input instanceof Request ? input.url : input)
+  const url = new URL(input instanceof Request ? input.url : input)
+  const dispatcher = (await dispatcherFor(url)).compose(forHost(url.host))
   const options: object = { ...init, dispatcher }
   return fetch(input, options)
 }
