@@ -3,6 +3,7 @@ import { Effect, Stream } from "effect"
 import * as Sse from "effect/encoding/Sse"
 import type { LLMError } from "../LLMError.ts"
 import { eventError } from "../protocolErrors.ts"
+import { untilLast } from "../stream/untilLast.ts"
 
 export interface Framing<Frame> {
   readonly id: string
@@ -12,12 +13,15 @@ export interface Framing<Frame> {
 /** Ends the streams of several providers. It is no JSON, and by then their last event has said everything. */
 const DONE = "[DONE]"
 
+/** In milliseconds. Servers hang up right after their last word, or never. */
+export const HTTP_PATIENCE = 1000
+
 /** One for each answer. */
 const reader = () => {
   const decoder = new TextDecoder()
   const read: Array<string> = []
   const parser = Sse.makeParser((event) => {
-    if (event._tag === "Event" && event.data !== "" && event.data !== DONE) read.push(event.data)
+    if (event._tag === "Event" && event.data !== "") read.push(event.data)
   })
   return {
     feed: (bytes: Uint8Array) => parser.feed(decoder.decode(bytes, { stream: true })),
@@ -25,11 +29,15 @@ const reader = () => {
   }
 }
 
+const readEvents = Stream.mapAccumArrayEffect(reader, (events, chunks: ReadonlyArray<Uint8Array>) => {
+  const failure = chunks.map(events.feed).find((error) => error !== undefined)
+  return failure ? Effect.fail(eventError("sse", failure.message)) : Effect.succeed([events, events.take()] as const)
+})
+
+const isDone = (data: string) => data.trim() === DONE
+
 /** Server-sent events, without their names: the protocols find all that they need in the data. */
 export const sse: Framing<string> = {
   id: "sse",
-  frame: Stream.mapAccumArrayEffect(reader, (events, chunks) => {
-    const failure = chunks.map(events.feed).find((error) => error !== undefined)
-    return failure ? Effect.fail(eventError("sse", failure.message)) : Effect.succeed([events, events.take()] as const)
-  }),
+  frame: (bytes) => Stream.filter(untilLast(readEvents(bytes), isDone, HTTP_PATIENCE), (data) => !isDone(data)),
 }

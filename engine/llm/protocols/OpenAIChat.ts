@@ -4,7 +4,7 @@ import * as Endpoint from "../route/Endpoint.ts"
 import * as Protocol from "../route/Protocol.ts"
 import * as Route from "../route/Route.ts"
 import { Body, fromRequest } from "./openAIChatBody.ts"
-import { Chunk, finishEvents, initial, step } from "./openAIChatStream.ts"
+import { Chunk, finishEvents, initial, step, terminal } from "./openAIChatStream.ts"
 
 export * from "./openAIChatBody.ts"
 
@@ -15,7 +15,7 @@ export const DEFAULT_BASE_URL = "https://api.openai.com/v1"
 export const protocol = Protocol.make({
   id: ADAPTER_ID,
   body: { schema: Body, from: fromRequest },
-  stream: { event: Protocol.jsonEvent(Chunk), initial, step, onHalt: finishEvents },
+  stream: { event: Protocol.jsonEvent(Chunk), initial, step, terminal, onHalt: finishEvents },
 })
 
 export const route = Route.make({

@@ -212,6 +212,8 @@ const changes: Readonly<Record<string, Change>> = {
   },
 }
 
+export const terminal = ({ type }: Event): boolean => type === "message_stop"
+
 export const step = (state: State, event: Event): Effect.Effect<Step<State>, LLMError> => {
   const events: Array<LLMEvent> = []
   const changed = changes[event.type]?.(state, event, events) ?? state

@@ -36,8 +36,13 @@ const UsageRecord = Schema.Struct({
   completion_tokens_details: maybe(Schema.Struct({ reasoning_tokens: count })),
 })
 
+const Choice = Schema.Struct({
+  delta: maybe(Delta),
+  finish_reason: maybe(Schema.String),
+})
+
 export const Chunk = Schema.Struct({
-  choices: maybe(Schema.Array(Schema.Struct({ delta: maybe(Delta), finish_reason: maybe(Schema.String) }))),
+  choices: maybe(Schema.Array(Choice)),
   usage: maybe(UsageRecord),
   /** In place of an answer, or of the rest of one. */
   error: Schema.optional(Schema.Unknown),
@@ -129,10 +134,11 @@ export const step = (state: State, chunk: Chunk): Effect.Effect<Step<State>, LLM
   const events: Array<LLMEvent> = []
   const choice = chunk.choices?.[0]
   const usage = mapUsage(chunk.usage) ?? state.usage
-  let lifecycle = choice?.delta ? readWords(state.lifecycle, events, choice.delta) : state.lifecycle
+  const delta = choice?.delta
+  let lifecycle = delta ? readWords(state.lifecycle, events, delta) : state.lifecycle
   let calls: Calls = state
-  for (const delta of choice?.delta?.tool_calls ?? []) {
-    const read = readCall(calls, delta)
+  for (const piece of delta?.tool_calls ?? []) {
+    const read = readCall(calls, piece)
     if (read instanceof LLMError) return Effect.fail(read)
     if (read.events.length > 0) lifecycle = Lifecycle.stepStart(lifecycle, events)
     events.push(...read.events)
@@ -144,6 +150,8 @@ export const step = (state: State, chunk: Chunk): Effect.Effect<Step<State>, LLM
   const { tools, events: toolCallEvents = state.toolCallEvents } = finished ?? { tools: calls.tools }
   return Effect.succeed([{ tools, places: calls.places, toolCallEvents, lifecycle, usage, finishReason }, events])
 }
+
+export const terminal = ({ error }: Chunk): boolean => error != null
 
 /** Without the provider's own finish there is nothing to say: the answer broke off. */
 export const finishEvents = ({ lifecycle, toolCallEvents, finishReason, usage }: State): ReadonlyArray<LLMEvent> => {

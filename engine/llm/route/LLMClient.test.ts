@@ -46,6 +46,28 @@ describe("an answer", () => {
     assert.match(String(failure?.message), message)
     assert.match((await run(Effect.flip(LLMClient.generate(request)))).message, message)
   })
+
+  it.for([
+    ["breaks", (response: ServerResponse) => void setTimeout(() => response.destroy(), 20)],
+    ["stays open", () => {}],
+  ] as const)("that its provider has finished is whole, also if the connection %s", async ([, then]) => {
+    await using server = await answering((response) => void response.write(say("Once") + end, () => then(response)))
+    const request = requestOf(plainRoute.with({ endpoint: { baseURL: server.url } }))
+    const { text, events, failure } = await listen(request)
+    assert.deepStrictEqual([text, events.at(-1)?.type, failure], ["Once", "finish", undefined])
+  })
+
+  it("leaves its connection to the next one", async () => {
+    const sockets = new Set<unknown>()
+    await using server = await answering((response, { socket }) => {
+      sockets.add(socket)
+      response.write(say("Once") + end)
+      setTimeout(() => response.end(), 20)
+    })
+    const request = requestOf(plainRoute.with({ endpoint: { baseURL: server.url } }))
+    for (let count = 0; count < 3; count += 1) assert.strictEqual((await listen(request)).text, "Once")
+    assert.isBelow(sockets.size, 3)
+  })
 })
 
 describe("a request", () => {

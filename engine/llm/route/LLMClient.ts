@@ -69,10 +69,9 @@ const requireEnd =
         hasEnded ||= chunk.some(({ type }) => type === "finish" || type === "provider-error")
         return chunk
       })
-      return Stream.concat(
-        watched,
-        Stream.suspend(() => (hasEnded ? Stream.empty : Stream.fail(cutShort(request)))),
-      )
+      const unlessEnded = (error: LLMError) => Stream.suspend(() => (hasEnded ? Stream.empty : Stream.fail(error)))
+      // What becomes of the connection afterwards doesn't matter.
+      return watched.pipe(Stream.catch(unlessEnded), Stream.concat(unlessEnded(cutShort(request))))
     })
 
 const make = (runtime: Runtime): Interface => {

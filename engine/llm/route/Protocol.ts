@@ -20,7 +20,7 @@ export interface ProtocolStream<Event, State, Frame> {
   /** Nothing is read after such an event. */
   readonly terminal?: ((event: Event) => boolean) | undefined
   /**
-   * What is left to say when the frames end in order. A finish belongs there only if the provider has reported one: without
+   * What is left to say when the frames end, in order or not. A finish belongs there only if the provider has reported one: without
    * it, an answer that broke off in the middle would pass for a whole one.
    */
   readonly onHalt?: ((state: State) => ReadonlyArray<LLMEvent>) | undefined

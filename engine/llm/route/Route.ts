@@ -10,6 +10,7 @@ import { mergeGenerationOptions, mergeHttpOptions, mergeProviderOptions, mergeSt
 import { Model, type ModelInput, type ModelLimits } from "../Model.ts"
 import { GenerationOptions, HttpOptions, type ProviderOptions } from "../Options.ts"
 import { encodeJson, eventError, validateWith } from "../ProviderShared.ts"
+import { untilLast } from "../stream/untilLast.ts"
 import { httpJson, labelOf, unreadable } from "../transport/httpJson.ts"
 import type { Runtime, Transport } from "../transport/Transport.ts"
 import * as Endpoint from "./Endpoint.ts"
@@ -105,10 +106,10 @@ const familyOf = <Body, Event, State, Frame>({ id, protocol, headers }: Common<B
   return {
     prepareInput: { encodeBody: (given: unknown) => encodeJson(encode(given)), ownFields, headers },
     bodyOf: (request: LLMRequest) => Effect.flatMap(body.from(request), decodeBody),
-    events: (frames: Stream.Stream<Frame, LLMError>, request: LLMRequest) => {
+    events: (frames: Stream.Stream<Frame, LLMError>, request: LLMRequest, patience: number) => {
       const { terminal, onHalt } = stream
       const events = Stream.mapEffect(frames, readFrame(labelOf(request)))
-      const untilEnd = terminal ? Stream.takeUntil(events, terminal) : events
+      const untilEnd = terminal ? untilLast(events, terminal, patience) : events
       return Stream.mapAccumEffect(untilEnd, () => stream.initial(request), stream.step, { onHalt })
     },
   }
@@ -148,7 +149,9 @@ const build = (protocol: ProtocolID, family: ReturnType<typeof familyOf<any, any
     },
     prepareTransport: (body, request) => transport.prepare({ ...family.prepareInput, body, request, endpoint, auth }),
     streamPrepared: (prepared, request, runtime) =>
-      family.events(transport.frames(prepared, request, runtime), request).pipe(Stream.mapError(unreadable(request))),
+      family
+        .events(transport.frames(prepared, request, runtime), request, transport.patience)
+        .pipe(Stream.mapError(unreadable(request))),
   }
   return route
 }

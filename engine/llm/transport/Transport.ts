@@ -26,6 +26,8 @@ export interface Runtime {
 
 export interface Transport<Prepared = any, Frame = any, Options extends object = any> {
   readonly id: string
+  /** How many milliseconds the other side may take to hang up after its last event. */
+  readonly patience: number
   readonly with: (patch: Partial<Options>) => Transport<Prepared, Frame, Options>
   readonly prepare: (input: PrepareInput) => Effect.Effect<Prepared, LLMError>
   readonly frames: (prepared: Prepared, request: LLMRequest, runtime: Runtime) => Stream.Stream<Frame, LLMError>

@@ -1,7 +1,7 @@
 /** Posts the body as JSON, and reads the answer as a stream. */
 import { Effect, Stream } from "effect"
 import * as HttpClientRequest from "effect/http/HttpClientRequest"
-import { type Framing, sse } from "../http/Framing.ts"
+import { type Framing, HTTP_PATIENCE, sse } from "../http/Framing.ts"
 import { LLMError } from "../LLMError.ts"
 import type { LLMRequest } from "../LLMRequest.ts"
 import { brokenOff, errorText } from "../ProviderShared.ts"
@@ -28,6 +28,7 @@ export const httpJson = <Frame>(
   options: HttpJsonOptions<Frame>,
 ): Transport<HttpJsonPrepared<Frame>, Frame, HttpJsonOptions<Frame>> => ({
   id: "http-json",
+  patience: HTTP_PATIENCE,
   with: (patch) => httpJson({ ...options, ...patch }),
   prepare: (input) =>
     Effect.map(jsonRequestParts(input), ({ url, bodyText, headers }) => ({

@@ -39,6 +39,8 @@ export const json = <Message>(
   options: WebSocketJsonOptions<Message>,
 ): Transport<WebSocketPrepared, string, WebSocketJsonOptions<Message>> => ({
   id: "websocket-json",
+  // It would stay open for the next request.
+  patience: 0,
   with: (patch) => json({ ...options, ...patch }),
   prepare: Effect.fnUntraced(function* (input) {
     const { url, jsonBody, headers } = yield* jsonRequestParts(input)
