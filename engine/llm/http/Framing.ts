@@ -16,23 +16,39 @@ const DONE = "[DONE]"
 /** In milliseconds. Servers hang up right after their last word, or never. */
 export const HTTP_PATIENCE = 1000
 
+/** No line of an event stream begins like a JSON text or a web page. */
+const isOther = (text: string) => /^\s*[{[<]/.test(text)
+
 /** One for each answer. */
 const reader = () => {
   const decoder = new TextDecoder()
   const read: Array<string> = []
+  let beforeEvents: string | undefined = ""
   const parser = Sse.makeParser((event) => {
-    if (event._tag === "Event" && event.data !== "") read.push(event.data)
+    if (event._tag !== "Event" || event.data === "") return
+    beforeEvents = undefined
+    read.push(event.data)
   })
   return {
-    feed: (bytes: Uint8Array) => parser.feed(decoder.decode(bytes, { stream: true })),
+    feed: (bytes: Uint8Array) => {
+      const text = decoder.decode(bytes, { stream: true })
+      if (beforeEvents !== undefined) beforeEvents += text
+      return parser.feed(text)
+    },
     take: () => read.splice(0),
+    /** Some providers refuse a request in a plain answer, or give all of it at once. */
+    rest: () => (beforeEvents !== undefined && isOther(beforeEvents) ? [beforeEvents] : []),
   }
 }
 
-const readEvents = Stream.mapAccumArrayEffect(reader, (events, chunks: ReadonlyArray<Uint8Array>) => {
-  const failure = chunks.map(events.feed).find((error) => error !== undefined)
-  return failure ? Effect.fail(eventError("sse", failure.message)) : Effect.succeed([events, events.take()] as const)
-})
+const readEvents = Stream.mapAccumArrayEffect(
+  reader,
+  (events, chunks: ReadonlyArray<Uint8Array>) => {
+    const failure = chunks.map(events.feed).find((error) => error !== undefined)
+    return failure ? Effect.fail(eventError("sse", failure.message)) : Effect.succeed([events, events.take()] as const)
+  },
+  { onHalt: (events) => events.rest() },
+)
 
 const isDone = (data: string) => data.trim() === DONE
 

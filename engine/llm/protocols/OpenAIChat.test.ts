@@ -145,6 +145,16 @@ describe("the pieces of several calls", () => {
   })
 })
 
+it.for([
+  [{ choices: [{ message: { content: "Hello" }, finish_reason: "stop" }] }, { type: "finish", reason: "stop" }],
+  [{ error: { message: "No such model" } }, { type: "provider-error", message: "No such model" }],
+] as const)("understands who answers without a stream: %o", async ([body, last]) => {
+  await using server = await answering((response) => response.end(JSON.stringify(body, undefined, 2)))
+  const { events, text } = await listen(requestOf(routeTo(server.url)))
+  assert.deepInclude(events.at(-1), last)
+  assert.strictEqual(text, last.type === "finish" ? "Hello" : "")
+})
+
 it("tells what a provider reports in the middle of its answer", async () => {
   await using server = await answering((response) =>
     response.end('data: {"error": {"message": "Overloaded", "code": 529}}\n\n'),

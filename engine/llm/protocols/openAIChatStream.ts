@@ -38,6 +38,8 @@ const UsageRecord = Schema.Struct({
 
 const Choice = Schema.Struct({
   delta: maybe(Delta),
+  /** All at once, from those who don't stream. */
+  message: maybe(Delta),
   finish_reason: maybe(Schema.String),
 })
 
@@ -134,7 +136,7 @@ export const step = (state: State, chunk: Chunk): Effect.Effect<Step<State>, LLM
   const events: Array<LLMEvent> = []
   const choice = chunk.choices?.[0]
   const usage = mapUsage(chunk.usage) ?? state.usage
-  const delta = choice?.delta
+  const delta = choice?.delta ?? choice?.message
   let lifecycle = delta ? readWords(state.lifecycle, events, delta) : state.lifecycle
   let calls: Calls = state
   for (const piece of delta?.tool_calls ?? []) {
