@@ -1,3 +1,4 @@
+import { Readable } from "node:stream"
 import { Effect } from "effect"
 import * as HttpClientRequest from "effect/http/HttpClientRequest"
 import { assert, describe, it } from "vitest"
@@ -52,6 +53,18 @@ describe("a refused request", () => {
     server.asked.length = 0
     assert.strictEqual((await failureOf(HttpClientRequest.get(server.url), 1)).reason._tag, "ProviderInternal")
     assert.lengthOf(server.asked, 2)
+  })
+
+  it("is told also if its provider never comes to an end", async () => {
+    const pieces = Readable.from(
+      (function* () {
+        yield "No such model. "
+        while (true) yield "Really. ".repeat(10_000)
+      })(),
+    )
+    await using server = await answering((response) => void pieces.pipe(response.writeHead(404)))
+    const { reason } = await failureOf(HttpClientRequest.post(server.url))
+    assert.match(("http" in reason && reason.http?.body) || "", /^No such model/)
   })
 
   it("tells no secret that its provider repeats", async () => {

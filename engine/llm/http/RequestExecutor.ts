@@ -1,5 +1,5 @@
 /** Sends requests to providers. All that can go wrong with one comes back as an `LLMError` that holds no secret. */
-import { Context, Effect, Layer, Random } from "effect"
+import { Context, Effect, Layer, Random, Stream } from "effect"
 import * as FetchHttpClient from "effect/http/FetchHttpClient"
 import * as Headers from "effect/http/Headers"
 import * as HttpClient from "effect/http/HttpClient"
@@ -49,6 +49,26 @@ const retrying = <A>(once: Effect.Effect<A, LLMError>, retries: number, attempt 
     }),
   )
 
+/** In characters, and in milliseconds. Both are plenty for a refusal, and some never come to their end. */
+const LONGEST_REFUSAL = 1_000_000
+const REFUSAL_PATIENCE = 5000
+
+const readRefusal = ({ stream }: HttpClientResponse): Effect.Effect<string> =>
+  Effect.suspend(() => {
+    let text = ""
+    const reading = Stream.runForEachWhile(Stream.decodeText(stream), (piece) =>
+      Effect.sync(() => {
+        text += piece
+        return text.length < LONGEST_REFUSAL
+      }),
+    )
+    return reading.pipe(
+      Effect.timeout(REFUSAL_PATIENCE),
+      Effect.ignore,
+      Effect.map(() => text),
+    )
+  })
+
 const make = (http: HttpClient.HttpClient): Interface => {
   const executeOnce = Effect.fnUntraced(function* (request: HttpClientRequest) {
     const redactedNames = yield* Headers.CurrentRedactedNames
@@ -61,7 +81,7 @@ const make = (http: HttpClient.HttpClient): Interface => {
     )
     const { status, headers } = response
     if (status < 400) return response
-    const body = yield* Effect.orElseSucceed(response.text, () => undefined)
+    const body = yield* readRefusal(response)
     return yield* statusError({ request, status, headers, body }, redactedNames)
   })
   return {

@@ -23,12 +23,12 @@ export interface FailedAnswer {
   readonly request: HttpClientRequest
   readonly status: number
   readonly headers: ResponseHeaders
-  readonly body: string | undefined
+  readonly body: string
 }
 
 /** Blanked before it is cut, or half a secret could stand at its end. */
 const quotedBody = ({ body, request }: FailedAnswer) => {
-  if (body === undefined) return {}
+  if (body === "") return {}
   const text = redactBody(body, request)
   return text.length > BODY_LIMIT ? { body: text.slice(0, BODY_LIMIT), bodyTruncated: true } : { body: text }
 }
