@@ -3,6 +3,7 @@ import { Effect, Schema } from "effect"
 import type { LLMError } from "../LLMError.ts"
 import { type FinishReason, LLMEvent } from "../LLMEvent.ts"
 import { isRecord, JsonObject } from "../Options.ts"
+import { own } from "../own.ts"
 import { sumTokens, totalTokens } from "../ProviderShared.ts"
 import type { Step } from "../route/Protocol.ts"
 import * as Lifecycle from "../stream/Lifecycle.ts"
@@ -148,7 +149,7 @@ const blockStarts: Readonly<Record<string, Change>> = {
 const onContentBlockStart: Change = (state, event, events) => {
   const { content_block: block } = event
   if (!block) return state
-  if (!isServerToolResult(block.type)) return blockStarts[block.type]?.(state, event, events) ?? state
+  if (!isServerToolResult(block.type)) return own(blockStarts, block.type)?.(state, event, events) ?? state
   const lifecycle = Lifecycle.stepStart(state.lifecycle, events)
   events.push(serverResult(block.type, block))
   return { ...state, lifecycle }
@@ -193,7 +194,7 @@ const onMessageDelta: Change = (state, { delta, usage: reported }, events) => {
   const usage = mergeUsage(state.usage, reported)
   const stopSequence = delta?.stop_sequence
   const lifecycle = Lifecycle.finish(state.lifecycle, events, {
-    reason: reasons[delta?.stop_reason ?? ""] ?? "unknown",
+    reason: own(reasons, delta?.stop_reason ?? "") ?? "unknown",
     ...(usage && { usage }),
     ...(stopSequence && { providerMetadata: { anthropic: { stopSequence } } }),
   })
@@ -216,6 +217,6 @@ export const terminal = ({ type }: Event): boolean => type === "message_stop"
 
 export const step = (state: State, event: Event): Effect.Effect<Step<State>, LLMError> => {
   const events: Array<LLMEvent> = []
-  const changed = changes[event.type]?.(state, event, events) ?? state
+  const changed = own(changes, event.type)?.(state, event, events) ?? state
   return "tools" in changed ? Effect.succeed([changed, events]) : Effect.fail(changed)
 }

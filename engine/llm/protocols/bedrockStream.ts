@@ -4,6 +4,7 @@ import { isContextOverflow } from "../isContextOverflow.ts"
 import type { LLMError } from "../LLMError.ts"
 import { type FinishReason, LLMEvent } from "../LLMEvent.ts"
 import { isRecord, type JsonObject } from "../Options.ts"
+import { own } from "../own.ts"
 import { sumTokens, totalTokens } from "../ProviderShared.ts"
 import type { Step } from "../route/Protocol.ts"
 import * as Lifecycle from "../stream/Lifecycle.ts"
@@ -76,7 +77,7 @@ const reasons: Readonly<Record<string, FinishReason>> = {
   guardrail_intervened: "content-filter",
 }
 
-export const mapFinishReason = (reason: string): FinishReason => reasons[reason] ?? "unknown"
+export const mapFinishReason = (reason: string): FinishReason => own(reasons, reason) ?? "unknown"
 
 /** What comes from the cache or goes there is counted apart. */
 export const mapUsage = (usage: typeof UsageRecord.Type | undefined): Usage | undefined => {

@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto"
 import { Effect, Schema } from "effect"
 import { type FinishReason, LLMEvent } from "../LLMEvent.ts"
+import { own } from "../own.ts"
 import { subtractTokens, totalTokens } from "../ProviderShared.ts"
 import type { Step } from "../route/Protocol.ts"
 import * as Lifecycle from "../stream/Lifecycle.ts"
@@ -71,7 +72,7 @@ const reasons: Readonly<Record<string, FinishReason>> = {
 }
 
 export const mapFinishReason = (reason: string, hasToolCalls: boolean): FinishReason =>
-  reason === "STOP" && hasToolCalls ? "tool-calls" : (reasons[reason] ?? "unknown")
+  reason === "STOP" && hasToolCalls ? "tool-calls" : (own(reasons, reason) ?? "unknown")
 
 export const mapUsage = (usage: Event["usageMetadata"]): Usage | undefined => {
   if (!usage) return undefined

@@ -2,6 +2,7 @@
 import { Effect, Schema } from "effect"
 import { LLMError } from "../LLMError.ts"
 import type { FinishReason, LLMEvent } from "../LLMEvent.ts"
+import { own } from "../own.ts"
 import { subtractTokens, totalTokens } from "../ProviderShared.ts"
 import type { Step } from "../route/Protocol.ts"
 import * as Lifecycle from "../stream/Lifecycle.ts"
@@ -147,7 +148,7 @@ export const step = (state: State, chunk: Chunk): Effect.Effect<Step<State>, LLM
     calls = read
   }
   const reason = choice?.finish_reason
-  const finishReason = reason ? (reasons[reason] ?? "unknown") : state.finishReason
+  const finishReason = reason ? (own(reasons, reason) ?? "unknown") : state.finishReason
   const finished = finishReason && !state.finishReason ? ToolStream.finishAll(calls.tools) : undefined
   const { tools, events: toolCallEvents = state.toolCallEvents } = finished ?? { tools: calls.tools }
   return Effect.succeed([{ tools, places: calls.places, toolCallEvents, lifecycle, usage, finishReason }, events])

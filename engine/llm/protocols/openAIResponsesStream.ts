@@ -4,6 +4,7 @@ import type { LLMError } from "../LLMError.ts"
 import { type FinishReason, LLMEvent } from "../LLMEvent.ts"
 import type { LLMRequest } from "../LLMRequest.ts"
 import type { JsonObject } from "../Options.ts"
+import { own } from "../own.ts"
 import { subtractTokens, totalTokens } from "../ProviderShared.ts"
 import type { Step } from "../route/Protocol.ts"
 import * as Lifecycle from "../stream/Lifecycle.ts"
@@ -226,7 +227,7 @@ const itemEnds: Readonly<Record<string, Change>> = {
 export const onOutputItemDone: Change = (state, event, events) => {
   const { item } = event
   if (!item) return state
-  if (!isHostedTool(item.type)) return itemEnds[item.type]?.(state, event, events) ?? state
+  if (!isHostedTool(item.type)) return own(itemEnds, item.type)?.(state, event, events) ?? state
   const lifecycle = Lifecycle.stepStart(state.lifecycle, events)
   events.push(...hostedToolEvents(item.type, item))
   return { ...state, lifecycle }
@@ -239,7 +240,8 @@ const reasons: Readonly<Record<string, FinishReason>> = {
 
 export const mapFinishReason = ({ response }: Event, hasFunctionCall: boolean): FinishReason => {
   const reason = response?.incomplete_details?.reason
-  if (reason != null && reasons[reason]) return reasons[reason]
+  const known = reason == null ? undefined : own(reasons, reason)
+  if (known) return known
   if (hasFunctionCall) return "tool-calls"
   return reason == null ? "stop" : "unknown"
 }
@@ -305,6 +307,6 @@ export const terminal = ({ type }: Event): boolean => TERMINAL_TYPES.has(type)
 
 export const step = (state: State, event: Event): Effect.Effect<Step<State>, LLMError> => {
   const events: Array<LLMEvent> = []
-  const changed = changes[event.type]?.(state, event, events) ?? state
+  const changed = own(changes, event.type)?.(state, event, events) ?? state
   return "tools" in changed ? Effect.succeed([changed, events]) : Effect.fail(changed)
 }

@@ -2,6 +2,7 @@
 import type { ProviderMetadata } from "../Content.ts"
 import { LLMError } from "../LLMError.ts"
 import { LLMEvent } from "../LLMEvent.ts"
+import { own } from "../own.ts"
 import { eventError } from "../protocolErrors.ts"
 import { withEscapes } from "./withEscapes.ts"
 
@@ -69,7 +70,7 @@ export const appendOrStart = (
   delta: ToolDelta,
   missing: string,
 ): Appended | LLMError => {
-  const current = tools[key]
+  const current = own(tools, String(key))
   const id = delta.id ?? current?.id
   const name = delta.name ?? current?.name
   if (!id || !name) return eventError(route, missing)
@@ -87,7 +88,7 @@ export const appendExisting = (
   text: string,
   missing: string,
 ): Appended | LLMError => {
-  const tool = tools[key]
+  const tool = own(tools, String(key))
   if (!tool) return eventError(route, missing)
   if (text === "") return { tools, tool, events: [] }
   return appendTool(tools, key, { ...tool, input: tool.input + text }, text)
@@ -117,13 +118,13 @@ const without = (tools: PendingTools, key: ToolKey): PendingTools =>
   Object.fromEntries(Object.entries(tools).filter(([other]) => other !== String(key)))
 
 export const finish = (tools: PendingTools, key: ToolKey): Finished => {
-  const tool = tools[key]
+  const tool = own(tools, String(key))
   return tool ? { tools: without(tools, key), events: finishTool(tool) } : { tools, events: undefined }
 }
 
 /** With the arguments as the provider repeats them in the end. */
 export const finishWithInput = (tools: PendingTools, key: ToolKey, input: string): Finished => {
-  const tool = tools[key]
+  const tool = own(tools, String(key))
   return finish(tool ? { ...tools, [key]: { ...tool, input } } : tools, key)
 }
 

@@ -49,6 +49,7 @@ describe("a tool call in pieces", () => {
     for (const result of [
       ToolStream.appendOrStart("r", {}, 0, { name: "save", text: "{" }, "no id"),
       ToolStream.appendExisting("r", {}, 0, "{", "no id"),
+      ToolStream.appendExisting("r", {}, "constructor", "{", "no id"),
     ]) {
       assert.include(String(result), "no id")
     }

@@ -1,0 +1,1 @@
+export { own } from "../llm/own.ts"
