@@ -50,6 +50,12 @@ describe("credentials", () => {
     assert.match(failureOf(option.orElse(variable).bearer()).message, /^Failed to resolve auth config: .*NO_KEY/s)
   })
 
+  it("that no header can hold are told as such, and not repeated", () => {
+    const { message, ...reason } = failureOf(Auth.bearer("ключ"))
+    assert.deepInclude(reason, { _tag: "Authentication", kind: "invalid" })
+    assert.notInclude(message, "ключ")
+  })
+
   it("give way to another step, which starts from the first headers", () => {
     const failing = Auth.remove("x-other").andThen(Auth.optional(undefined, "apiKey").bearer())
     assert.deepStrictEqual(headersFrom(failing.orElse(Auth.none)), { authorization: "old", "x-other": "1" })

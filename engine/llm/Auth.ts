@@ -41,6 +41,15 @@ export class LLMAuth {
   }
 }
 
+/** Blanks around it do no harm. */
+const canBeSent = (secret: string) => !/[^\t\x20-\x7E\x80-\xFF]/.test(secret.trim())
+
+/** The platform would call it a lost connection, after which everybody asks again. */
+const unsendable = (name: string) => {
+  const message = `The credential for "${name}" holds characters that can't be sent. It may not have been copied right`
+  return new LLMError({ module: "Auth", method: "apply", reason: new Authentication({ message, kind: "invalid" }) })
+}
+
 export class LLMCredential {
   readonly load: Effect.Effect<string, AuthFailure>
 
@@ -65,7 +74,11 @@ export class LLMCredential {
   }
 
   #setHeader(name: string, valueOf: (secret: string) => string): LLMAuth {
-    return auth(({ headers }) => Effect.map(this.load, (secret) => Headers.set(headers, name, valueOf(secret))))
+    return auth(({ headers }) =>
+      Effect.flatMap(this.load, (secret) =>
+        canBeSent(secret) ? Effect.succeed(Headers.set(headers, name, valueOf(secret))) : Effect.fail(unsendable(name)),
+      ),
+    )
   }
 }
 

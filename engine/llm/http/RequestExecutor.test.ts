@@ -91,6 +91,7 @@ it("a request that gets no answer tells why, and where", async () => {
   const refused = await failureOf(HttpClientRequest.get("http://me:abcdef@127.0.0.1:1/?token=abcdef"))
   assert.deepInclude(refused.reason, { _tag: "Transport", kind: "TransportError" })
   assert.notInclude(JSON.stringify(refused), "abcdef")
+  assert.match((await failureOf(HttpClientRequest.get("http://nowhere.invalid"))).message, /ENOTFOUND|EAI_AGAIN/)
 
   await using silent = await answering(() => {})
   const late = await Effect.runPromise(

@@ -75,6 +75,13 @@ const statusReason = (status: number, body: string, told: Told, retryAfterMs: nu
 
 const NO_CONNECTION = "HTTP transport failed"
 
+/** What the system says: "getaddrinfo ENOTFOUND". Other errors may repeat what was sent, keys included. */
+const systemReason = (error: unknown): string => {
+  const isSystems = (cause: object): cause is NodeJS.ErrnoException => cause instanceof Error && "code" in cause
+  const reason = [...causes(error)].findLast(isSystems)
+  return reason ? `${NO_CONNECTION}: ${reason.message || reason.code}` : NO_CONNECTION
+}
+
 /** The call never got an answer. */
 export const clientError = (
   error: HttpClientError | Cause.TimeoutError | Error,
@@ -92,6 +99,6 @@ export const clientError = (
   if (!within) return failed(new Reason.Transport({ message: NO_CONNECTION }))
   const { _tag: kind } = within.reason
   const description = "description" in within.reason ? within.reason.description : undefined
-  const message = kind === "TransportError" ? (description ?? NO_CONNECTION) : `${NO_CONNECTION}: ${kind}`
+  const message = kind === "TransportError" ? (description ?? systemReason(error)) : `${NO_CONNECTION}: ${kind}`
   return failed(new Reason.Transport({ message, kind, ...place }))
 }
