@@ -1,7 +1,7 @@
 /** A request in the words of Anthropic's Messages. */
 import { Effect, Schema } from "effect"
 import type { CacheHint } from "../CachePolicy.ts"
-import type { ContentPart, MediaPart, ReasoningPart, TextPart, ToolResultPart } from "../Content.ts"
+import type { ContentPart, MediaPart, ReasoningPart, SystemPart, TextPart, ToolResultPart } from "../Content.ts"
 import type { LLMError } from "../LLMError.ts"
 import type { LLMRequest } from "../LLMRequest.ts"
 import type { Message } from "../Message.ts"
@@ -157,7 +157,7 @@ const lowerAssistantPart = (
   part: ContentPart,
   budget: CacheBudget,
 ): Effect.Effect<ReadonlyArray<AssistantBlock>, LLMError> => {
-  if (part.type === "text") return Effect.succeed(part.text === "" ? [] : [textBlock(part, budget)])
+  if (part.type === "text") return Effect.succeed([textBlock(part, budget)])
   if (part.type === "reasoning") return Effect.succeed(thinkingBlocks(part))
   if (part.type === "tool-call") {
     const { id, name, input, providerExecuted } = part
@@ -256,21 +256,24 @@ const lowerSystemUpdate = Effect.fnUntraced(function* (
   return lowered.with(-1, { role: "user", content: [...last.content, block] })
 })
 
+/** The provider refuses a request for any empty text or message in it. */
+const isSaid = (part: ContentPart | SystemPart) => part.type !== "text" || part.text !== ""
+
 export const lowerMessages = Effect.fn("AnthropicMessages.lowerMessages")(function* (
   request: LLMRequest,
   budget: CacheBudget,
 ) {
   let lowered: ReadonlyArray<Lowered> = []
   for (const [index, { role, content }] of request.messages.entries()) {
+    const said = content.filter(isSaid)
     if (role === "system") {
       lowered = yield* lowerSystemUpdate(request, index, lowered, budget)
     } else if (role === "assistant") {
-      const blocks = yield* Effect.forEach(content, (part) => lowerAssistantPart(part, budget))
-      // An empty message would be refused.
-      if (blocks.flat().length > 0) lowered = [...lowered, { role, content: blocks.flat() }]
-    } else {
+      const blocks = (yield* Effect.forEach(said, (part) => lowerAssistantPart(part, budget))).flat()
+      if (blocks.length > 0) lowered = [...lowered, { role, content: blocks }]
+    } else if (said.length > 0) {
       const lower = role === "tool" ? lowerToolResult : lowerUserPart
-      lowered = [...lowered, { role: "user", content: yield* Effect.forEach(content, (part) => lower(part, budget)) }]
+      lowered = [...lowered, { role: "user", content: yield* Effect.forEach(said, (part) => lower(part, budget)) }]
     }
   }
   return lowered
@@ -333,14 +336,14 @@ export const fromRequest = Effect.fn("AnthropicMessages.fromRequest")(function* 
   const tool_choice = toolChoice && (yield* Shared.matchToolChoice(LABEL, toolChoice, toolChoices))
   // The marks are handed out in this order.
   const tools = lowerTools(request, budget)
-  const instructions = system.length > 0 ? system.map((part) => textBlock(part, budget)) : undefined
+  const instructions = system.filter(isSaid).map((part) => textBlock(part, budget))
   const messages = yield* lowerMessages(request, budget)
   yield* warnDropped(LABEL, budget)
   const thinking = yield* lowerThinking(request)
   const effort = providerOptions?.["anthropic"]?.["effort"]
   return {
     model: model.id,
-    ...present({ system: instructions }),
+    ...(instructions.length > 0 && { system: instructions }),
     messages,
     ...present({ tools, tool_choice }),
     stream: true,
