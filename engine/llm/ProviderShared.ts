@@ -11,8 +11,11 @@ export { isRecord, JsonObject } from "./Options.ts"
 
 export const decodeJson = (text: string): unknown => JSON.parse(text)
 
+/** Providers refuse a request for half a character, as it stands where a text was cut by its length. */
+const withWholeCharacters = (_: string, value: unknown) => (typeof value === "string" ? value.toWellFormed() : value)
+
 /** JSON has no word for an absent value but null. */
-export const encodeJson = (value: unknown): string => JSON.stringify(value) ?? "null"
+export const encodeJson = (value: unknown): string => JSON.stringify(value, withWholeCharacters) ?? "null"
 
 export const parseJson = (route: string, text: string, message: string) =>
   Effect.try({ try: () => decodeJson(text), catch: () => eventError(route, message, text) })

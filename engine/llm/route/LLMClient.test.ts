@@ -97,6 +97,13 @@ describe("a request", () => {
     assert.deepStrictEqual(JSON.parse(asked?.body ?? ""), { prompt: "Hello", temperature: 0.5, thinking: { on: true } })
   })
 
+  it("holds no half characters, for which providers refuse it", async () => {
+    await using server = await answering((response) => response.end(end))
+    const route = plainRoute.with({ endpoint: { baseURL: server.url } })
+    await listen(requestOf(route, { messages: [Message.user("fine \u{1F600}, cut \u{1F600}".slice(0, -1))] }))
+    assert.strictEqual(JSON.parse(server.asked[0]?.body ?? "").prompt, "fine \u{1F600}, cut \uFFFD")
+  })
+
   it("can't replace what its protocol writes, nor be sent without a key", async () => {
     const http = new HttpOptions({ body: { temperature: 1 } })
     const refusals = [
