@@ -53,6 +53,15 @@ describe("a conversation in Anthropic's Messages", () => {
     )
   })
 
+  it("goes on with what other models have called their calls", () => {
+    const id = "functions.look:0"
+    const { messages } = bodyOf({
+      messages: [Message.assistant([{ ...call, id }]), Message.tool({ id, name: "look", result: 1 })],
+    })
+    assert.deepInclude(messages[0]?.content[0], { id: "functions_look_0" } as never)
+    assert.deepInclude(messages[1]?.content[0], { tool_use_id: "functions_look_0" } as never)
+  })
+
   it("gives back only thoughts that the provider recognises", () => {
     const thought = (providerMetadata?: object) =>
       ({ type: "reasoning", text: "Hm", ...(providerMetadata && { providerMetadata }) }) as never

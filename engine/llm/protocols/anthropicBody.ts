@@ -10,6 +10,7 @@ import * as Shared from "../ProviderShared.ts"
 import type { ToolContent } from "../ToolOutput.ts"
 import { modelCompatibility } from "../toolSchema/ToolSchemaProjection.ts"
 import { CacheBudget, warnDropped } from "./CacheBudget.ts"
+import { claudeToolCallId } from "./claudeToolCallId.ts"
 import { present } from "./present.ts"
 
 export const LABEL = "Anthropic Messages"
@@ -150,7 +151,7 @@ export const lowerServerToolResult = Effect.fn("AnthropicMessages.lowerServerToo
   if (!type) {
     return yield* Shared.invalidRequest(`${LABEL} does not know how to round-trip server tool result for ${name}`)
   }
-  return ServerResult.make({ type, tool_use_id: id, content: result.value })
+  return ServerResult.make({ type, tool_use_id: claudeToolCallId(id), content: result.value })
 })
 
 const lowerAssistantPart = (
@@ -160,7 +161,8 @@ const lowerAssistantPart = (
   if (part.type === "text") return Effect.succeed([textBlock(part, budget)])
   if (part.type === "reasoning") return Effect.succeed(thinkingBlocks(part))
   if (part.type === "tool-call") {
-    const { id, name, input, providerExecuted } = part
+    const { name, input, providerExecuted } = part
+    const id = claudeToolCallId(part.id)
     return Effect.succeed([ToolUse.make({ type: providerExecuted ? "server_tool_use" : "tool_use", id, name, input })])
   }
   if (part.type === "tool-result" && part.providerExecuted) {
@@ -194,7 +196,7 @@ export const lowerToolResultContent = Effect.fn("AnthropicMessages.lowerToolResu
 const lowerToolResult = Effect.fnUntraced(function* (part: ContentPart, budget: CacheBudget) {
   if (part.type !== "tool-result") return yield* Shared.unsupportedContent(LABEL, "tool", ["tool-result"])
   return ToolResult.make({
-    tool_use_id: part.id,
+    tool_use_id: claudeToolCallId(part.id),
     content: yield* lowerToolResultContent(part),
     ...(part.result.type === "error" && { is_error: true }),
     ...markOf(budget, part.cache),

@@ -11,6 +11,7 @@ import type { ToolContent } from "../ToolOutput.ts"
 import { modelCompatibility } from "../toolSchema/ToolSchemaProjection.ts"
 import * as BedrockMedia from "./BedrockMedia.ts"
 import { CacheBudget, warnDropped } from "./CacheBudget.ts"
+import { claudeToolCallId } from "./claudeToolCallId.ts"
 import { present } from "./present.ts"
 
 const { LABEL } = BedrockMedia
@@ -88,8 +89,9 @@ export type Body = typeof Body.Type
 const marked = <Block>(block: Block, hint: CacheHint | undefined, budget: CacheBudget) =>
   budget.grants(hint) ? [block, { cachePoint: { type: "default" as const } }] : [block]
 
+/** The provider refuses blank texts. */
 const textBlocks = ({ text, cache }: Pick<TextPart, "text" | "cache">, budget: CacheBudget) =>
-  marked({ text }, cache, budget)
+  text.trim() === "" ? [] : marked({ text }, cache, budget)
 
 /** Some models take thoughts for words if nobody has signed them. */
 const reasoningBlocks = ({ text, encrypted, providerMetadata }: ReasoningPart): ReadonlyArray<AssistantBlock> => {
@@ -104,11 +106,10 @@ const lowerAssistantPart = (
   part: ContentPart,
   budget: CacheBudget,
 ): Effect.Effect<ReadonlyArray<AssistantBlock>, LLMError> => {
-  // The provider refuses blank texts.
-  if (part.type === "text") return Effect.succeed(part.text.trim() === "" ? [] : textBlocks(part, budget))
+  if (part.type === "text") return Effect.succeed(textBlocks(part, budget))
   if (part.type === "reasoning") return Effect.succeed(reasoningBlocks(part))
   if (part.type !== "tool-call") return Effect.fail(Shared.unsupportedContent(LABEL, "assistant", assistantParts))
-  return Effect.succeed([{ toolUse: { toolUseId: part.id, name: part.name, input: part.input } }])
+  return Effect.succeed([{ toolUse: { toolUseId: claudeToolCallId(part.id), name: part.name, input: part.input } }])
 }
 
 const lowerUserPart = (part: ContentPart, budget: CacheBudget): Effect.Effect<ReadonlyArray<UserBlock>, LLMError> => {
@@ -135,7 +136,7 @@ export const lowerToolResultContent = Effect.fn("BedrockConverse.lowerToolResult
 export const lowerToolResult = Effect.fn("BedrockConverse.lowerToolResult")(function* (part: ToolResultPart) {
   const content = yield* lowerToolResultContent(part)
   const status = part.result.type === "error" ? ("error" as const) : ("success" as const)
-  return { toolResult: { toolUseId: part.id, content, status } }
+  return { toolResult: { toolUseId: claudeToolCallId(part.id), content, status } }
 })
 
 const lowerToolPart = (part: ContentPart, budget: CacheBudget): Effect.Effect<ReadonlyArray<UserBlock>, LLMError> =>

@@ -1,9 +1,10 @@
 /** Brings messages into the form that a provider and a family of models take. */
 import { isPlainRecord } from "../deepMerge.ts"
+import { claudeToolCallId } from "../../llm/protocols/claudeToolCallId.ts"
 import { own } from "../own.ts"
 import type * as ProviderV1 from "../ProviderV1.ts"
 import { type Message, type Messages, mapParts, type Part } from "./Message.ts"
-import { claudeToolCallId, mistralToolCallId, renameToolCalls } from "./toolCallIds.ts"
+import { mistralToolCallId, renameToolCalls } from "./toolCallIds.ts"
 
 type Model = Pick<ProviderV1.Model, "providerID" | "api" | "capabilities">
 

@@ -39,8 +39,6 @@ export const renameToolCalls = (messages: Messages, rename: (id: string) => stri
   return messages.map((message) => (isConcerned(message) ? mapParts(message, renamed) : message))
 }
 
-export const claudeToolCallId = (id: string): string => id.replace(/[^A-Za-z0-9_-]/g, "_")
-
 /** Nine letters and digits, no more and no less. */
 export const mistralToolCallId = (id: string): string =>
   id
