@@ -154,6 +154,26 @@ describe("an answer in Anthropic's Messages", () => {
     )
   })
 
+  it("ends once, however often its end is spoken of, and knows arguments that came at once", async () => {
+    const end = (stop_reason: string | null, output_tokens: number) => ({
+      type: "message_delta",
+      delta: { stop_reason },
+      usage: { output_tokens },
+    })
+    const { events } = await hear(
+      { type: "message_start", message: { usage: null } },
+      begin(0, { type: "tool_use", id: "c", name: "save", input: { a: 1 } }),
+      { type: "content_block_stop", index: 0 },
+      ...[end(null, 4), end("tool_use", 5), { type: "message_stop" }],
+    )
+    const ends = events.filter((event) => event.type === "finish")
+    assert.deepStrictEqual(
+      ends.map(({ reason, usage: counted }) => [reason, counted?.outputTokens]),
+      [["tool-calls", 5]],
+    )
+    assert.deepStrictEqual(LLMResponse.fromEvents(events)?.toolCalls[0]?.input, { a: 1 })
+  })
+
   it("fails with arguments of no call, and tells what the provider reports", async () => {
     const lost = await hear(grow(3, "input_json_delta", { partial_json: "{" }))
     assert.include(lost.failure?.message, "tool argument delta is missing its tool call")

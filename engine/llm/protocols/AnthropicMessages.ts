@@ -4,7 +4,7 @@ import * as Endpoint from "../route/Endpoint.ts"
 import * as Protocol from "../route/Protocol.ts"
 import * as Route from "../route/Route.ts"
 import { Body, fromRequest } from "./anthropicBody.ts"
-import { Event, initial, step, terminal } from "./anthropicStream.ts"
+import { Event, initial, onHalt, step, terminal } from "./anthropicStream.ts"
 
 export { fromRequest } from "./anthropicBody.ts"
 
@@ -15,7 +15,7 @@ export const DEFAULT_BASE_URL = "https://api.anthropic.com/v1"
 export const protocol = Protocol.make({
   id: ADAPTER_ID,
   body: { schema: Body, from: fromRequest },
-  stream: { event: Protocol.jsonEvent(Event), initial, step, terminal },
+  stream: { event: Protocol.jsonEvent(Event), initial, step, terminal, onHalt },
 })
 
 export const route = Route.make({

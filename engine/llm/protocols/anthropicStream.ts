@@ -2,18 +2,19 @@
 import { Effect, Schema } from "effect"
 import type { LLMError } from "../LLMError.ts"
 import { type FinishReason, LLMEvent } from "../LLMEvent.ts"
-import { isRecord, JsonObject } from "../Options.ts"
+import { isRecord } from "../Options.ts"
 import { own } from "../own.ts"
-import { sumTokens, totalTokens } from "../ProviderShared.ts"
+import { encodeJson, sumTokens, totalTokens } from "../ProviderShared.ts"
 import type { Step } from "../route/Protocol.ts"
 import * as Lifecycle from "../stream/Lifecycle.ts"
 import { reportedFailure } from "../stream/reportedFailure.ts"
 import * as ToolStream from "../stream/ToolStream.ts"
 import { Usage } from "../Usage.ts"
 import { isServerToolResult, LABEL, SERVER_TOOL_RESULT_NAMES, type ServerToolResult } from "./anthropicBody.ts"
+import { present } from "./present.ts"
 
-const text = Schema.optional(Schema.String)
 const maybe = <A>(schema: Schema.Codec<A, unknown>) => Schema.optional(Schema.NullOr(schema))
+const text = maybe(Schema.String)
 
 const UsageRecord = Schema.Struct({
   input_tokens: maybe(Schema.Finite),
@@ -30,6 +31,8 @@ const Block = Schema.Struct({
   thinking: text,
   /** Thoughts that the provider keeps to itself and wants back. */
   data: text,
+  /** Nearly always empty: the arguments come in pieces. */
+  input: Schema.optional(Schema.Unknown),
   tool_use_id: text,
   content: Schema.optional(Schema.Unknown),
 })
@@ -40,18 +43,18 @@ const Delta = Schema.Struct({
   thinking: text,
   partial_json: text,
   signature: text,
-  stop_reason: maybe(Schema.String),
-  stop_sequence: maybe(Schema.String),
+  stop_reason: text,
+  stop_sequence: text,
 })
 
 export const Event = Schema.Struct({
   type: Schema.String,
   index: Schema.optional(Schema.Finite),
-  message: Schema.optional(Schema.Struct({ usage: Schema.optional(UsageRecord) })),
-  content_block: Schema.optional(Block),
-  delta: Schema.optional(Delta),
-  usage: Schema.optional(UsageRecord),
-  error: Schema.optional(JsonObject),
+  message: maybe(Schema.Struct({ usage: maybe(UsageRecord) })),
+  content_block: maybe(Block),
+  delta: maybe(Delta),
+  usage: maybe(UsageRecord),
+  error: Schema.optional(Schema.Unknown),
 })
 export type Event = typeof Event.Type
 
@@ -59,6 +62,8 @@ export interface State {
   readonly tools: ToolStream.PendingTools
   readonly lifecycle: Lifecycle.LifecycleState
   readonly usage?: Usage | undefined
+  /** What the provider has said of its end, possibly bit by bit. */
+  readonly ending?: Pick<typeof Delta.Type, "stop_reason" | "stop_sequence"> | undefined
 }
 
 export const initial = (): State => ({ tools: ToolStream.empty(), lifecycle: Lifecycle.initial() })
@@ -95,7 +100,7 @@ const usageOf = (reports: Raw): Usage => {
 
 const isPresent = ([, value]: readonly [string, unknown]) => value != null
 
-export const mergeUsage = (earlier: Usage | undefined, later: Raw | undefined): Usage | undefined => {
+export const mergeUsage = (earlier: Usage | undefined, later: Raw | null | undefined): Usage | undefined => {
   if (!later) return earlier
   const known = earlier?.providerMetadata?.["anthropic"]
   return usageOf({ ...known, ...Object.fromEntries(Object.entries(later).filter(isPresent)) })
@@ -109,9 +114,9 @@ type Change = (state: State, event: Event, events: Array<LLMEvent>) => State | L
 const isFailed = (content: unknown) =>
   isRecord(content) && typeof content["type"] === "string" && content["type"].endsWith("_tool_result_error")
 
-const serverResult = (type: ServerToolResult, { tool_use_id: id = "", content }: typeof Block.Type) =>
+const serverResult = (type: ServerToolResult, { tool_use_id: id, content }: typeof Block.Type) =>
   LLMEvent.toolResult({
-    id,
+    id: id ?? "",
     name: SERVER_TOOL_RESULT_NAMES[type],
     result: isFailed(content) ? { type: "error", value: content } : { type: "json", value: content },
     providerExecuted: true,
@@ -120,11 +125,13 @@ const serverResult = (type: ServerToolResult, { tool_use_id: id = "", content }:
 
 const openTool: Change = (state, { index, content_block: block }, events) => {
   if (!block || index === undefined) return state
-  const { id = String(index), name = "" } = block
+  const call = { id: block.id ?? String(index), name: block.name ?? "" }
   const lifecycle = Lifecycle.stepStart(state.lifecycle, events)
-  events.push(LLMEvent.toolInputStart({ id, name }))
+  events.push(LLMEvent.toolInputStart(call))
   const isServers = block.type === "server_tool_use" && { providerExecuted: true }
-  return { ...state, lifecycle, tools: ToolStream.start(state.tools, index, { id, name, ...isServers }) }
+  const isWhole = isRecord(block.input) && Object.keys(block.input).length > 0
+  const input = isWhole ? encodeJson(block.input) : ""
+  return { ...state, lifecycle, tools: ToolStream.start(state.tools, index, { ...call, input, ...isServers }) }
 }
 
 const blockStarts: Readonly<Record<string, Change>> = {
@@ -158,7 +165,8 @@ const onContentBlockStart: Change = (state, event, events) => {
 const MISSING = `${LABEL} tool argument delta is missing its tool call`
 
 export const onContentBlockDelta: Change = (state, event, events) => {
-  const { index, delta = {} } = event
+  const { index } = event
+  const delta = event.delta ?? {}
   const { lifecycle, tools } = state
   if (delta.text) return { ...state, lifecycle: Lifecycle.textDelta(lifecycle, events, textId(event), delta.text) }
   if (delta.thinking) {
@@ -190,16 +198,14 @@ export const onContentBlockStop: Change = (state, event, events) => {
   return { ...state, lifecycle: Lifecycle.reasoningEnd(withoutText, events, thoughtId(event)) }
 }
 
-const onMessageDelta: Change = (state, { delta, usage: reported }, events) => {
-  const usage = mergeUsage(state.usage, reported)
-  const stopSequence = delta?.stop_sequence
-  const lifecycle = Lifecycle.finish(state.lifecycle, events, {
-    reason: own(reasons, delta?.stop_reason ?? "") ?? "unknown",
-    ...(usage && { usage }),
-    ...(stopSequence && { providerMetadata: { anthropic: { stopSequence } } }),
-  })
-  return { ...state, lifecycle, usage }
-}
+const onMessageDelta: Change = (state, { delta, usage }) => ({
+  ...state,
+  usage: mergeUsage(state.usage, usage),
+  ending: {
+    stop_reason: delta?.stop_reason ?? state.ending?.stop_reason,
+    stop_sequence: delta?.stop_sequence ?? state.ending?.stop_sequence,
+  },
+})
 
 const changes: Readonly<Record<string, Change>> = {
   message_start: (state, { message }) => ({ ...state, usage: mergeUsage(undefined, message?.usage) }),
@@ -207,6 +213,8 @@ const changes: Readonly<Record<string, Change>> = {
   content_block_delta: onContentBlockDelta,
   content_block_stop: onContentBlockStop,
   message_delta: onMessageDelta,
+  // Not everybody gives a reason.
+  message_stop: (state) => ({ ...state, ending: state.ending && { stop_reason: "unknown", ...present(state.ending) } }),
   error: (state, { error }, events) => {
     events.push(reportedFailure(error))
     return state
@@ -219,4 +227,17 @@ export const step = (state: State, event: Event): Effect.Effect<Step<State>, LLM
   const events: Array<LLMEvent> = []
   const changed = own(changes, event.type)?.(state, event, events) ?? state
   return "tools" in changed ? Effect.succeed([changed, events]) : Effect.fail(changed)
+}
+
+/** Without a word of its end, the answer broke off. */
+export const onHalt = ({ lifecycle, usage, ending }: State): ReadonlyArray<LLMEvent> => {
+  if (!ending?.stop_reason) return []
+  const events: Array<LLMEvent> = []
+  const { stop_reason: reason, stop_sequence: stopSequence } = ending
+  Lifecycle.finish(lifecycle, events, {
+    reason: own(reasons, reason) ?? "unknown",
+    ...(usage && { usage }),
+    ...(stopSequence && { providerMetadata: { anthropic: { stopSequence } } }),
+  })
+  return events
 }
