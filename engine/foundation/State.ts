@@ -33,6 +33,12 @@ export interface Definition<A, Draft> {
   readonly announce?: Effect.Effect<unknown>
 }
 
+interface Registered<Draft> {
+  readonly update: Transform<Draft>
+  /** It has taken too long once. */
+  isSlow: boolean
+}
+
 interface Batch {
   readonly rebuilds: Set<Effect.Effect<void>>
   /** A task that began in a batch may outlive it. */
@@ -62,20 +68,29 @@ export const batch = <A, E, R>(work: Effect.Effect<A, E, R>): Effect.Effect<A, E
 
 export const create = <A, Draft>({ initial, draft, finalize, announce }: Definition<A, Draft>): State<A, Draft> => {
   const oneAtATime = Semaphore.makeUnsafe(1).withPermits(1)
-  let registered: ReadonlyArray<{ readonly update: Transform<Draft> }> = []
+  let registered: ReadonlyArray<Registered<Draft>> = []
   let current = initial()
 
-  const apply = (update: Transform<Draft>, value: A) =>
-    Effect.suspend(() => update(draft(value)) ?? Effect.void).pipe(Effect.withSpan("State.reload.update"))
+  const apply = (transform: Registered<Draft>, value: A) => {
+    const giveUp = () => {
+      transform.isSlow = true
+      return Effect.fail("it takes too long")
+    }
+    // Everybody else waits meanwhile: a long time once, then only for a moment.
+    const duration = transform.isSlow ? "1 second" : "30 seconds"
+    return Effect.suspend(() => transform.update(draft(value)) ?? Effect.void).pipe(
+      Effect.timeoutOrElse({ duration, orElse: giveUp }),
+      Effect.withSpan("State.reload.update"),
+    )
+  }
 
   /** What fails is left out, with all that it had changed until then. It gets another chance with the next rebuild. */
   const build = (transforms: typeof registered): Effect.Effect<A> =>
     Effect.gen(function* () {
       const value = initial()
       for (const transform of transforms) {
-        const exit = yield* Effect.exit(apply(transform.update, value))
+        const exit = yield* Effect.exit(apply(transform, value))
         if (Exit.isSuccess(exit)) continue
-        if (Cause.hasInterruptsOnly(exit.cause)) return yield* Effect.interrupt
         yield* Effect.logError("a registry goes without what failed to fill it", exit.cause)
         return yield* build(transforms.filter((other) => other !== transform))
       }
@@ -97,7 +112,7 @@ export const create = <A, Draft>({ initial, draft, finalize, announce }: Definit
   )
 
   const transform = Effect.fn("State.transform")(function* (update: Transform<Draft>) {
-    const registration = { update }
+    const registration: Registered<Draft> = { update, isSlow: false }
     const dispose = Effect.suspend(() => {
       if (!registered.includes(registration)) return Effect.void
       registered = registered.filter((other) => other !== registration)
