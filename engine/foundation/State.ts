@@ -5,7 +5,7 @@
  *     const state = State.create({ initial: () => new Map<string, Agent>(), draft: (agents) => ({ add: … }) })
  *     yield* state.transform((draft) => draft.add(agent)) // until the caller's scope closes
  */
-import { Cause, Context, Effect, Exit, Scope, Semaphore } from "effect"
+import { Context, Effect, Exit, Scope, Semaphore } from "effect"
 
 /** Changes a draft, directly or in an effect. It runs again with every rebuild. */
 export type Transform<Draft> = (draft: Draft) => Effect.Effect<unknown, unknown> | void

@@ -55,6 +55,15 @@ const byCode = (callback: (code: string) => Effect.Effect<Credential.OAuth, unkn
 const live = <E>(name: string, test: () => Effect.Effect<void, E, FSUtil.Service | Scope.Scope>) =>
   it.effect(name, () => Effect.provide(test(), LayerNode.compile(FSUtil.node)))
 
+/** Renewals wait for files, which take real time, and for one another. */
+const joinInTime = Effect.fnUntraced(function* <A, E>(fiber: Fiber.Fiber<A, E>) {
+  while (!fiber.pollUnsafe()) {
+    yield* TestClock.adjust("1 second")
+    yield* Effect.promise(() => new Promise((resolve) => setTimeout(resolve, 5)))
+  }
+  return yield* Fiber.join(fiber)
+})
+
 describe("connections", () => {
   live("what the user stored goes before the environment, and a new key replaces the old login", () =>
     Effect.gen(function* () {
@@ -145,14 +154,29 @@ describe("a login", () => {
       const all = Effect.all([accessNow, accessNow, accessNow], { concurrency: "unbounded" })
       const renewed = yield* Effect.forkChild(all)
       yield* Effect.promise(() => vi.waitFor(() => assert.strictEqual(renewals, 1)))
-      while (!renewed.pollUnsafe()) {
-        yield* TestClock.adjust(1000)
-        yield* Effect.promise(() => new Promise((resolve) => setTimeout(resolve, 5)))
-      }
-      assert.deepStrictEqual(yield* Fiber.join(renewed), ["access-2", "access-2", "access-2"])
+      assert.deepStrictEqual(yield* joinInTime(renewed), ["access-2", "access-2", "access-2"])
       assert.strictEqual(renewals, 1)
     }),
   )
+
+  const failures: ReadonlyArray<readonly [string, () => Effect.Effect<Credential.OAuth, unknown>, string]> = [
+    ["throws", () => assert.fail("boom"), "boom"],
+    ["rejects", () => Effect.promise(() => Promise.reject(new Error("boom"))), "boom"],
+    ["brings something else", () => Effect.succeed({ access: "a" } as never), "no tokens that can be used"],
+    ["never answers", () => Effect.never, "doesn't answer"],
+  ]
+  for (const [what, refresh, reason] of failures)
+    live(`stays as it was when its renewal ${what}`, () =>
+      Effect.gen(function* () {
+        const { credentials, connection } = yield* withLogin({ refresh })
+        const { id, value } = yield* credentials.create({ integrationID: acme, value: tokens({ expires: 0 }) })
+        const renewal = yield* Effect.forkChild(
+          Effect.flip(connection.resolve({ type: "credential", id, label: "default" })),
+        )
+        assert.include((yield* joinInTime(renewal)).message, reason)
+        assert.deepStrictEqual((yield* credentials.get(id))?.value, value)
+      }),
+    )
 
   live("ends with the code that the user brings back", () =>
     Effect.gen(function* () {

@@ -5,6 +5,7 @@
 import { Cause, Clock, Effect, Exit, Fiber, Scope } from "effect"
 import { errorMessage } from "../../../foundation/error/errorFormat.ts"
 import type * as Credential from "../Credential.ts"
+import { askForTokens, askLogin } from "./askLogin.ts"
 import type { Authorization, Login } from "./integrationDraft.ts"
 import { AuthorizationError, CodeRequiredError } from "./integrationErrors.ts"
 import { Attempt, AttemptID, type AttemptStatus, type Inputs } from "./records.ts"
@@ -40,9 +41,6 @@ interface Start {
   readonly inputs: Inputs
   readonly label?: string | undefined
 }
-
-const toAuthorizationError = (cause: unknown) =>
-  cause instanceof AuthorizationError ? cause : new AuthorizationError({ cause })
 
 const tooLate = () => new AuthorizationError({ cause: new Error("The login took too long. Please start it again.") })
 
@@ -90,9 +88,8 @@ export const makeAttempts = Effect.fnUntraced(function* (store: (granted: Grante
   }, Effect.uninterruptible)
 
   /** Goes on when the caller hangs up: what was granted can't be granted again. */
-  const finish = (id: AttemptID, entry: Pending, callback: Effect.Effect<Credential.OAuth, unknown>) =>
-    callback.pipe(
-      Effect.mapError(toAuthorizationError),
+  const finish = (id: AttemptID, entry: Pending, callback: () => Effect.Effect<Credential.OAuth, unknown>) =>
+    askForTokens(callback).pipe(
       Effect.exit,
       Effect.flatMap((outcome) => settle(id, entry, outcome)),
       Effect.forkIn(entry.scope),
@@ -124,9 +121,8 @@ export const makeAttempts = Effect.fnUntraced(function* (store: (granted: Grante
 
   const start = Effect.fnUntraced(function* (login: Login, { inputs, label }: Start) {
     const scope = yield* Scope.fork(service)
-    const authorization = yield* Effect.suspend(() => login.authorize(inputs)).pipe(
+    const authorization = yield* askLogin(() => login.authorize(inputs)).pipe(
       Scope.provide(scope),
-      Effect.mapError(toAuthorizationError),
       Effect.interruptible,
       Effect.onError((cause) => Scope.close(scope, Exit.failCause(cause))),
     )
@@ -145,7 +141,7 @@ export const makeAttempts = Effect.fnUntraced(function* (store: (granted: Grante
     }
     attempts.set(attemptID, entry)
     yield* Effect.forkIn(keepScrubbing, service)
-    if (authorization.mode === "auto") yield* finish(attemptID, entry, authorization.callback)
+    if (authorization.mode === "auto") yield* finish(attemptID, entry, () => authorization.callback)
     const { url, instructions, mode } = authorization
     return new Attempt({ attemptID, url, instructions, mode, time })
   }, Effect.uninterruptible)
@@ -158,8 +154,8 @@ export const makeAttempts = Effect.fnUntraced(function* (store: (granted: Grante
     if (authorization.mode === "auto" || code === undefined || entry.isCompleting)
       return yield* Effect.die(new Error(`OAuth attempt already completing: ${attemptID}`))
     entry.isCompleting = true
-    const exchange = Effect.suspend(() => authorization.callback(code))
-    const outcome = yield* Effect.flatMap(finish(attemptID, entry, exchange), Fiber.await)
+    const exchange = finish(attemptID, entry, () => authorization.callback(code))
+    const outcome = yield* Effect.flatMap(exchange, Fiber.await)
     // Its scope was closed in the meantime.
     if (Exit.isFailure(outcome) && Cause.hasInterruptsOnly(outcome.cause)) return yield* tooLate()
     return yield* outcome

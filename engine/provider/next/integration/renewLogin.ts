@@ -1,11 +1,17 @@
 import { Clock, Effect } from "effect"
 import type * as EffectFlock from "../../../foundation/lock/EffectFlock.ts"
 import type * as Credential from "../Credential.ts"
+import { askForTokens, toAuthorizationError } from "./askLogin.ts"
 import type { Login } from "./integrationDraft.ts"
 import { AuthorizationError } from "./integrationErrors.ts"
 
 /** In milliseconds. A token that ends sooner may not last for the request. */
 const margin = 300_000
+
+/** All who need the login wait for its provider. */
+const patience = "30 seconds"
+
+const noAnswer = () => new AuthorizationError({ cause: new Error("The provider doesn't answer.") })
 
 const isOld = ({ expires }: Credential.OAuth) => Effect.map(Clock.currentTimeMillis, (now) => expires <= now + margin)
 
@@ -28,9 +34,13 @@ export const renewLogin = (
     const renew = Effect.gen(function* () {
       const present = (yield* credentials.get(id))?.value
       if (present?.type !== "oauth" || !(yield* isOld(present))) return present
-      const renewed = yield* refresh(present)
+      // Where nothing can be stored just now, this fails: the new tokens would be lost, and the old ones worth nothing.
+      yield* credentials.update(id, { value: present })
+      const renewed = yield* askForTokens(() => refresh(present)).pipe(
+        Effect.timeoutOrElse({ duration: patience, orElse: () => Effect.fail(noAnswer()) }),
+      )
       yield* credentials.update(id, { value: renewed })
       return renewed
     })
-    return yield* locks.withLock(renew, `credential:${id}`)
-  }).pipe(Effect.mapError((cause) => new AuthorizationError({ cause })))
+    return yield* locks.brief.withLock(renew, `credential:${id}`)
+  }).pipe(Effect.mapError(toAuthorizationError))
