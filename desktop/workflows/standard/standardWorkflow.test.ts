@@ -140,10 +140,12 @@ describe("a project with templates", { timeout: 60_000 }, () => {
     runtimeVersion: "6.4.0",
     source: "system",
   } as const
+  const ownTemplate = { ...template, key: "user:own", id: "own", source: "user", contentDigest: "a".repeat(64) } as const
 
   it.each([
     ["that its user has chosen", {}, { template_selection: chosen }],
     ["that it was made with", { template }, {}],
+    ["of its user with which it was made", { template: ownTemplate }, {}],
   ])("%s has them installed, and asks how closely its slides follow them", async (_, fields, answer) => {
     await using standard = await openStandardProject(fields)
     const { projectPath } = standard.project()
