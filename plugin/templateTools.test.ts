@@ -25,7 +25,10 @@ const open = async () => {
   writeFiles(draft, {
     "analysis/content-policy.json": JSON.stringify({ schemaVersion: 1, blocked: [words], blockedAssets: [] }),
     "analysis/authoring-assets.json": JSON.stringify({ schemaVersion: 1, assets: [asset] }),
-    "analysis/template-import/manifest.json": JSON.stringify({ slideSize: { width_px: 960, height_px: 540 } }),
+    "analysis/template-import/manifest.json": JSON.stringify({
+      slideSize: { width_px: 960, height_px: 540 },
+      slides: [{ index: 1 }, { index: 2 }],
+    }),
     "source/logo.png": readFileSync(join(sources, "docs/brief.png")),
     "images/asset-002.png": "of an earlier turn",
   })
@@ -71,6 +74,7 @@ describe("the agent's tools for templates", { timeout: 60_000 }, () => {
     using turn = await open()
     await expect(turn.publish()).rejects.toThrow("No page is saved yet")
     await expect(turn.save(2)).rejects.toThrow("Page 1 comes next")
+    await expect(turn.save(1, { totalPages: 1 })).rejects.toThrow("totalPages must be 2")
     const logo = '<image id="logo" x="9" y="9" width="90" height="60" href="../images/asset-001.png"/></svg>'
     expect(await turn.save(1, { svg: turn.pages[0]!.replace(/<\/svg>\s*$/, logo) })).toMatchObject({
       metadata: { completedPages: 1, totalPages: 2 },
@@ -98,11 +102,12 @@ describe("the agent's tools for templates", { timeout: 60_000 }, () => {
     using turn = await open()
     const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><rect/><text>${words}</text><desc>${"long ".repeat(3000)}</desc></svg>`
     const complaints = await turn.save(1, { svg }).catch((failure: Error) => failure.message)
-    for (const complaint of ["data-pptx-master-name", `"${words}"`, "may have 13"]) {
+    for (const complaint of ["data-pptx-master-name", 'viewBox="0 0 1280 720"', `"${words}"`, "may have 13"]) {
       expect(complaints).toContain(complaint)
     }
     const designSpec = `${turn.designSpec.replace("deck_id", "id")}${words}`
-    await turn.save(1, { totalPages: 1 })
+    await turn.save(1)
+    await turn.save(2)
     await expect(turn.publish({ designSpec })).rejects.toThrow(/front matter.*deck_id: one.*Skerry/)
   })
 

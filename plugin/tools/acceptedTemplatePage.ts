@@ -8,14 +8,30 @@ import {
   type GeneratedTemplatePage,
   templatePageName,
 } from "@vantelo/desktop/templates/pages/validateGeneratedTemplatePage"
-import { blockedWordsIn, type ContentPolicy } from "@vantelo/desktop/templates/source/contentPolicy"
+import { blockedWordsIn, type ContentPolicy, readContentPolicy } from "@vantelo/desktop/templates/source/contentPolicy"
+import { readTemplateImport, templateSlides } from "@vantelo/desktop/templates/source/TemplateImport"
+import { type TemplateCanvas, templateCanvasOf } from "@vantelo/desktop/templates/source/templateCanvas"
 
 const MOST_WORDS = 10
+
+/** What the deck from which a template is made asks of its pages. */
+export interface PageRules {
+  readonly policy: ContentPolicy
+  /** Nothing for a deck whose pages no template can have. */
+  readonly canvas: TemplateCanvas | undefined
+  readonly pageCount: number
+}
+
+export const readPageRules = async (folder: string): Promise<PageRules> => {
+  const { template } = await readTemplateImport(folder)
+  const canvas = templateCanvasOf(template.slideSize)
+  return { policy: await readContentPolicy(folder), canvas, pageCount: templateSlides(template).length }
+}
 
 /** The page as it is kept. All that is wrong with it is said at once: its author may not have many attempts. */
 export const acceptedTemplatePage = (
   { pageNumber, role, svg: written }: GeneratedTemplatePage,
-  policy: ContentPolicy,
+  { policy, canvas }: Pick<PageRules, "policy" | "canvas">,
 ): GeneratedTemplatePage => {
   const name = templatePageName({ pageNumber, role })
   const svg = canonical(written, role)
@@ -25,6 +41,7 @@ export const acceptedTemplatePage = (
   const complaints = [
     ...unsafe(svg),
     ...complaintsAbout(page),
+    ...(canvas && !fills(svg, canvas) ? [`${name} must have viewBox="${viewBoxOf(canvas)}"`] : []),
     ...(size > LARGEST_TEMPLATE_PAGE ? [`${name} has ${Math.ceil(size / 2 ** 10)} KiB, and may have ${limit}`] : []),
     ...sourceWords(name, svg, policy),
   ]
@@ -44,6 +61,19 @@ const canonical = (written: string, role: string) => {
     const reason = cause instanceof Error ? cause.message : String(cause)
     throw new Error(`The SVG can't be read: ${reason}`, { cause })
   }
+}
+
+const viewBoxOf = ({ width, height }: TemplateCanvas) => `0 0 ${width} ${height}`
+
+const fills = (svg: string, canvas: TemplateCanvas) => {
+  const written = parseTemplatePage(svg).getAttribute("viewBox") ?? ""
+  return (
+    written
+      .trim()
+      .split(/[\s,]+/)
+      .map(Number)
+      .join(" ") === viewBoxOf(canvas)
+  )
 }
 
 const unsafe = (svg: string): readonly string[] => {

@@ -5,23 +5,18 @@ import { frontMatterOf, headingOf } from "@vantelo/desktop/templates/catalog/Tem
 import { APPROVED_REFERENCE } from "@vantelo/desktop/templates/pages/assertSafeTemplateSvg"
 import {
   draftIdSchema,
-  MOST_TEMPLATE_PAGES,
   pageRoleSchema,
   readStagedPages,
-  readStagedRoster,
   templateSvgSchema,
 } from "@vantelo/desktop/templates/pages/stagedPages"
-import { LONGEST_DESIGN_SPEC } from "@vantelo/desktop/templates/pages/templateLimits"
+import { LONGEST_DESIGN_SPEC, MOST_TEMPLATE_PAGES } from "@vantelo/desktop/templates/pages/templateLimits"
 import type { GeneratedTemplatePage } from "@vantelo/desktop/templates/pages/validateGeneratedTemplatePage"
 import { type ApprovedAsset, ASSET_ID, readApprovedAssets } from "@vantelo/desktop/templates/source/approvedAssets"
-import { type ContentPolicy, readContentPolicy } from "@vantelo/desktop/templates/source/contentPolicy"
-import { readTemplateImport } from "@vantelo/desktop/templates/source/TemplateImport"
-import { templateCanvasOf } from "@vantelo/desktop/templates/source/templateCanvas"
 import * as z from "zod"
 import { boundDraft } from "../boundDraft.ts"
 import { type PluginOptions, pluginServices } from "../PluginServices.ts"
 import { answer, defineTool } from "../Tool.ts"
-import { acceptedTemplatePage, sourceWords } from "./acceptedTemplatePage.ts"
+import { acceptedTemplatePage, type PageRules, readPageRules, sourceWords } from "./acceptedTemplatePage.ts"
 import { type CompleteTemplate, installTemplate } from "./installTemplate.ts"
 
 const page = z.strictObject({ pageNumber: z.int().min(1).max(99), role: pageRoleSchema, svg: templateSvgSchema })
@@ -69,12 +64,12 @@ export const publishUserTemplateTool = (options: PluginOptions) =>
 
 /** All that the template will hold, checked. */
 const completeTemplate = async (folder: string, args: TemplateArguments): Promise<CompleteTemplate> => {
-  const policy = await readContentPolicy(folder)
-  const pages = await pagesOf(folder, args, policy)
-  const complaints = [...specComplaints(args), ...sourceWords("designSpec", args.designSpec, policy)]
+  const rules = await readPageRules(folder)
+  const pages = await pagesOf(folder, args, rules)
+  const complaints = [...specComplaints(args), ...sourceWords("designSpec", args.designSpec, rules.policy)]
   if (complaints.length > 0) throw new Error(complaints.join("; "))
   const assets = await assetsOf(folder, args, pages)
-  return { designSpec: await withCanvas(folder, args), pages, assets }
+  return { designSpec: withCanvas(args, rules), pages, assets }
 }
 
 const hasPages = (kind: TemplateAssetKind) => kind === "layout" || kind === "deck"
@@ -82,18 +77,20 @@ const hasPages = (kind: TemplateAssetKind) => kind === "layout" || kind === "dec
 const pagesOf = async (
   folder: string,
   { kind, pageCount, pages }: TemplateArguments,
-  policy: ContentPolicy,
+  rules: PageRules,
 ): Promise<readonly GeneratedTemplatePage[]> => {
   if (!hasPages(kind)) {
     if (pages.length > 0) throw new Error(`A ${kind} template has no pages`)
     return []
   }
+  const { pageCount: total } = rules
   const staged = await readStagedPages(folder)
   if (staged.length === 0) {
     if (pages.length === 0) throw new Error("No page is saved yet")
-    return pages.map((each) => acceptedTemplatePage(each, policy))
+    const isWhole = pages.length === total && pages.every(({ pageNumber }, index) => pageNumber === index + 1)
+    if (!isWhole) throw new Error(`pages must be numbered from 1 to ${total}`)
+    return pages.map((each) => acceptedTemplatePage(each, rules))
   }
-  const total = (await readStagedRoster(folder))?.totalPages ?? staged.length
   if (staged.length < total) throw new Error(`Page ${staged.length + 1} of ${total} comes next`)
   if (pageCount !== undefined && pageCount !== staged.length) throw new Error(`pageCount must be ${staged.length}`)
   return staged
@@ -117,10 +114,9 @@ const specComplaints = ({ kind, draftId, designSpec }: TemplateArguments): reado
 }
 
 /** Whoever draws the pages is not asked for their canvas: it is that of the deck. */
-const withCanvas = async (folder: string, { kind, designSpec }: TemplateArguments): Promise<string> => {
+const withCanvas = ({ kind, designSpec }: TemplateArguments, { canvas }: PageRules): string => {
   const plain = designSpec.replace(/^canvas_format:.*\n/m, "")
   if (!hasPages(kind)) return `${plain}\n`
-  const canvas = templateCanvasOf((await readTemplateImport(folder)).template.slideSize)
   if (!canvas) throw new Error("The deck's slides have a shape that no template of pages can have")
   return `${plain.replace(/^---\r?\n/, (start) => `${start}canvas_format: ${canvas.format}\n`)}\n`
 }

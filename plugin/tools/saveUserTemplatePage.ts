@@ -1,19 +1,17 @@
 import { inTurn } from "@vantelo/desktop/lifecycle/project/inTurn"
 import {
   draftIdSchema,
-  MOST_TEMPLATE_PAGES,
   pageRoleSchema,
   readStagedPages,
   stageTemplatePage,
   templateSvgSchema,
 } from "@vantelo/desktop/templates/pages/stagedPages"
-import { LARGEST_TEMPLATE_PAGE } from "@vantelo/desktop/templates/pages/templateLimits"
-import { readContentPolicy } from "@vantelo/desktop/templates/source/contentPolicy"
+import { LARGEST_TEMPLATE_PAGE, MOST_TEMPLATE_PAGES } from "@vantelo/desktop/templates/pages/templateLimits"
 import * as z from "zod"
 import { boundDraft } from "../boundDraft.ts"
 import { pageGuide, type PluginOptions, pluginServices } from "../PluginServices.ts"
 import { answer, defineTool } from "../Tool.ts"
-import { acceptedTemplatePage } from "./acceptedTemplatePage.ts"
+import { acceptedTemplatePage, readPageRules } from "./acceptedTemplatePage.ts"
 
 const pageArguments = z.strictObject({
   draftId: draftIdSchema,
@@ -34,10 +32,13 @@ export const saveUserTemplatePageTool = (options: PluginOptions) =>
       inTurn(directory, async () => {
         const { folder } = boundDraft(pluginServices(options), options, { directory, ...context }, roster)
         const { draftId, kind, totalPages } = roster
+        const rules = await readPageRules(folder)
+        // The next turn could do nothing with a roster of another length.
+        if (totalPages !== rules.pageCount) throw new Error(`totalPages must be ${rules.pageCount}`)
         const { length: saved } = await readStagedPages(folder)
         if (pageNumber > totalPages) throw new Error(`pageNumber must be 1 to ${totalPages}`)
         if (pageNumber > saved + 1) throw new Error(`Page ${saved + 1} comes next`)
-        const page = acceptedTemplatePage({ pageNumber, role, svg }, await readContentPolicy(folder))
+        const page = acceptedTemplatePage({ pageNumber, role, svg }, rules)
         await stageTemplatePage(folder, { draftId, kind, totalPages, sessionId }, page)
         const completedPages = Math.max(saved, pageNumber)
         const result = { draftId, pageNumber, totalPages, completedPages }

@@ -6,6 +6,7 @@ import { requireAbsolute } from "../../files/paths.ts"
 import { replaceFile } from "../../files/replaceFile.ts"
 import { findOwnedFolder, requireOwnedFolder } from "../ownedFolder.ts"
 import { assertSafeTemplateSvg } from "./assertSafeTemplateSvg.ts"
+import { MOST_TEMPLATE_PAGES } from "./templateLimits.ts"
 import { type GeneratedTemplatePage, validateGeneratedTemplatePage } from "./validateGeneratedTemplatePage.ts"
 
 /** The pages that the agent has saved for a template. They outlive its turns, and the next one goes on with them. */
@@ -13,13 +14,11 @@ import { type GeneratedTemplatePage, validateGeneratedTemplatePage } from "./val
 const FOLDER = "authoring-pages"
 const MANIFEST = "manifest.json"
 
-export const MOST_TEMPLATE_PAGES = 20
-
 export const draftIdSchema = z.string().regex(/^[A-Za-z0-9][\w-]{0,127}$/)
 export const pageRoleSchema = z.string().regex(/^[a-z][a-z0-9_-]{0,39}$/)
 export const templateSvgSchema = trimmedText(1, 2_097_152)
 
-export type StagedRoster = z.infer<typeof rosterSchema>
+type StagedRoster = z.infer<typeof rosterSchema>
 const rosterSchema = z.strictObject({
   schemaVersion: z.literal(1),
   draftId: draftIdSchema,
@@ -74,7 +73,7 @@ const stagingFolder = async (draft: string): Promise<string | undefined> => {
   return analysis && findOwnedFolder(analysis, FOLDER)
 }
 
-export const readStagedRoster = async (draft: string): Promise<StagedRoster | undefined> => {
+const readStagedRoster = async (draft: string): Promise<StagedRoster | undefined> => {
   const folder = await stagingFolder(draft)
   if (folder === undefined || !(await readdir(folder)).includes(MANIFEST)) return undefined
   return rosterSchema.parse(await readRecord(join(folder, MANIFEST)))

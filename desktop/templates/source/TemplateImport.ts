@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises"
 import { join } from "node:path"
 import * as z from "zod"
+import { MOST_TEMPLATE_PAGES } from "../pages/templateLimits.ts"
 
 /** What the skill pack has read of a sample deck. */
 
@@ -41,6 +42,10 @@ const importSchema = z.object({
   retained: texts,
   warnings: texts,
 })
+
+/** The slides for which a template has pages. */
+export const templateSlides = ({ slides }: TemplateImport): readonly ImportedSlide[] =>
+  slides.slice(0, MOST_TEMPLATE_PAGES)
 
 interface ReadImport {
   readonly template: TemplateImport

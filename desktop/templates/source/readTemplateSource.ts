@@ -6,10 +6,9 @@ import { writeTemplateContentPolicy } from "./contentPolicy.ts"
 import { pageRoleOf } from "./pageRoleOf.ts"
 import { shortened } from "./shortened.ts"
 import { slideStructure } from "./slideStructure.ts"
-import { readTemplateImport, type TemplateImport } from "./TemplateImport.ts"
+import { readTemplateImport, type TemplateImport, templateSlides } from "./TemplateImport.ts"
 import { templateCanvasOf } from "./templateCanvas.ts"
 
-const MOST_PAGES = 20
 const MOST_TRAITS = 32
 
 /** All pictures together, in characters: the agent has to keep them in mind until its last page. */
@@ -82,7 +81,7 @@ export const prepareTemplateSource = async ({
   const { width: w, height: h } = templateCanvasOf(template.slideSize) ?? { width, height }
   const canvas = { width: w, height: h }
   const pictures = { draft, template, references: referencesOf(assets), canvas }
-  const slides = template.slides.slice(0, MOST_PAGES)
+  const slides = templateSlides(template)
   return {
     schemaVersion: 1,
     canvas,
