@@ -4,6 +4,7 @@ import { translateRecordKey, type VanteloTranslator } from "../../localisation/V
 import { Notice } from "../../session-ui/kit/Notice.tsx"
 import type { SettingsSection } from "../shared/SettingsRecoveryState.tsx"
 import { settingsSectionOf } from "../shared/workflowProgress.ts"
+import { findingText } from "./findingText.ts"
 import { failureOf } from "./nativeFill.ts"
 
 interface NativeFillFailureProps {
@@ -15,10 +16,11 @@ interface NativeFillFailureProps {
 /** Why the last try came to nothing. What people can do about it stands below, ready for the next. */
 export function NativeFillFailure(props: NativeFillFailureProps) {
   const failure = () => failureOf(props.workspace)
-  const faults = () =>
-    props.workspace.activity.stage === "validating-output"
-      ? (props.workspace.validation?.findings.filter(({ level }) => level === "error") ?? [])
-      : []
+  const faults = () => {
+    const { activity, validation } = props.workspace
+    const found = activity.stage === "validating-output" ? (validation?.findings ?? []) : []
+    return new Set(found.filter(({ level }) => level === "error").map((fault) => findingText(fault, props.t)))
+  }
   return (
     <Show when={failure()}>
       {(known) => (
@@ -30,7 +32,7 @@ export function NativeFillFailure(props: NativeFillFailureProps) {
                 ? props.t("nativeFill.interrupted")
                 : translateRecordKey(props.t, known().messageKey)}
             </p>
-            <For each={faults()}>{({ message }) => <p>{message}</p>}</For>
+            <For each={[...faults()]}>{(fault) => <p>{fault}</p>}</For>
             <Show when={settingsSectionOf(known().code)}>
               {(section) => (
                 <button type="button" class="button" onClick={() => props.onOpenSettings(section())}>
