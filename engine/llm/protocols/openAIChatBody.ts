@@ -7,7 +7,7 @@ import type { Message } from "../Message.ts"
 import { isRecord, JsonObject } from "../Options.ts"
 import * as Shared from "../ProviderShared.ts"
 import type { ToolDefinition } from "../Tool.ts"
-import { modelCompatibility } from "../toolSchema/ToolSchemaProjection.ts"
+import { asParameters, modelCompatibility } from "../toolSchema/ToolSchemaProjection.ts"
 import * as Options from "./openAIOptions.ts"
 import { present } from "./present.ts"
 
@@ -205,7 +205,7 @@ export const lowerOptions = Effect.fn("OpenAIChat.lowerOptions")(function* (requ
 const lowerTool =
   ({ model }: LLMRequest) =>
   ({ name, description, inputSchema }: ToolDefinition) => {
-    const parameters = modelCompatibility(inputSchema, model.compatibility?.toolSchema)
+    const parameters = asParameters(modelCompatibility(inputSchema, model.compatibility?.toolSchema))
     return { type: "function", function: { name, description, parameters } } as const
   }
 

@@ -8,7 +8,7 @@ import { JsonObject, TextVerbosity } from "../Options.ts"
 import * as Shared from "../ProviderShared.ts"
 import type { ToolDefinition } from "../Tool.ts"
 import type { ToolContent } from "../ToolOutput.ts"
-import { modelCompatibility } from "../toolSchema/ToolSchemaProjection.ts"
+import { asParameters, modelCompatibility } from "../toolSchema/ToolSchemaProjection.ts"
 import * as Options from "./openAIOptions.ts"
 import { present } from "./present.ts"
 
@@ -264,7 +264,7 @@ export const lowerOptions = Effect.fn("OpenAIResponses.lowerOptions")(function* 
 const lowerTool =
   ({ model }: LLMRequest) =>
   ({ name, description, inputSchema }: ToolDefinition) => {
-    const parameters = modelCompatibility(inputSchema, model.compatibility?.toolSchema)
+    const parameters = asParameters(modelCompatibility(inputSchema, model.compatibility?.toolSchema))
     return { type: "function", name, description, parameters, strict: false } as const
   }
 

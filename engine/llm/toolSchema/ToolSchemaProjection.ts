@@ -69,8 +69,8 @@ export const sanitizeNode = everywhere((value) =>
 const isEmptyObject = ({ type, properties, additionalProperties }: Node) =>
   type === "object" && (!isRecord(properties) || Object.keys(properties).length === 0) && !additionalProperties
 
-const typeOf = ({ type }: Node): Node => {
-  if (!Array.isArray(type)) return { type }
+const typeOf = ({ type, nullable }: Node): Node => {
+  if (!Array.isArray(type)) return { type, nullable: nullable === true || undefined }
   return { type: type.find((one) => one !== "null"), nullable: type.includes("null") || undefined }
 }
 
@@ -131,6 +131,10 @@ export const openAI = (schema: JsonObject): JsonObject => {
   const plain = removeNullSchemas(asObject(schema))
   return isRecord(plain) ? plain : { type: "object" }
 }
+
+/** For languages in which the parameters of a tool can't be one of several objects. Most are only one, and stay as they are. */
+export const asParameters = (schema: JsonObject): JsonObject =>
+  Array.isArray(schema["anyOf"]) ? openAI(schema) : schema
 
 const dialects = { gemini: sanitizeNode, moonshot: moonshotNode } as const
 
