@@ -36,10 +36,10 @@ BOLD = '<a:rPr b="1"/>'
 GROWTH = paragraph(run("Growth of "), run("12 %", BOLD), run(" this year"), properties='<a:pPr lvl="1"/>')
 
 
-def changed(deck: bytes, old: str, new: str) -> bytes:
-    """The deck with other words in the markup of its first slide."""
+def changed(deck: bytes, old: str, new: str, part: str = "slides/slide1.xml") -> bytes:
+    """The deck with other words in the markup of a part."""
     files = parts(deck)
-    files["ppt/slides/slide1.xml"] = files["ppt/slides/slide1.xml"].replace(old.encode(), new.encode())
+    files[f"ppt/{part}"] = files[f"ppt/{part}"].replace(old.encode(), new.encode())
     return archive(files)
 
 
@@ -204,6 +204,25 @@ class Roundtrip(unittest.TestCase):
                 # Each click shows something, and without any the slide doesn't move at all.
                 self.assertEqual(slide.count("<p:par>"), 1 + 2 * len(ranges) if ranges else 0)
                 self.assertEqual("<p:timing>" in slide, bool(ranges))
+
+    def test_a_text_that_shrinks_is_as_large_as_it_fits(self):
+        master = "slideMasters/slideMaster1.xml"
+        plain, fits = "<a:bodyPr/>", "<a:bodyPr><a:normAutofit{}/></a:bodyPr>".format
+        words = "A few words more. "
+        old = foreign_deck(shape(2, paragraph(run(words * 9)), holder='type="body" idx="1"'))
+        below = changed(old, plain, fits(""), master)
+        own = changed(old, plain, fits(' fontScale="40000" lnSpcReduction="20000"'))
+        for name, deck, text, found in (
+            ("as long", changed(old, plain, fits("")), words * 10, fits("")),
+            ("longer", changed(old, plain, fits("")), words * 60, fits(' fontScale="47500"')),
+            ("shorter", own, words, fits("")),
+            ("longer, as the master says", below, words * 60, fits(' fontScale="47500"')),
+            ("longer, without shrinking", old, words * 60, plain),
+        ):
+            with self.subTest(name):
+                workspace = Workspace(self, deck)
+                workspace.write("sp2", text)
+                self.assertIn(f"<p:txBody>{found}", workspace.export().read("ppt/slides/slide1.xml").decode())
 
     def test_an_emptied_text_leaves_one_paragraph(self):
         self.assertEqual(self.filled(GROWTH, ""), '<a:p><a:pPr lvl="1"/></a:p>')

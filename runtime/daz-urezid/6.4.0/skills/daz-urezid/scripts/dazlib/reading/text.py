@@ -15,6 +15,8 @@ USUAL_SIZE = 18.0
 SMALLEST_SCALE = 0.01
 USUAL_MARGINS = {"l": "91440", "t": "45720", "r": "91440", "b": "45720"}
 DEEPEST_LEVEL = 8
+FITS = ("noAutofit", "normAutofit", "spAutoFit")
+"""What a program does when a text and its shape don't fit."""
 
 
 class Run(NamedTuple):
@@ -70,6 +72,8 @@ class TextBody:
     """With the empty ones."""
     scale: float
     """By how much the program has made the text smaller, so that it fits."""
+    shrinks: bool
+    """Whether the program makes a text smaller that doesn't fit."""
     grows: bool
     """Whether the program makes the shape as high as its text."""
     wraps: bool
@@ -125,6 +129,7 @@ def text_body(element: Element, formats: Formats) -> TextBody:
         element,
         [_paragraph(found, settings) for found in children(element) if local(found) == "p"],
         max(SMALLEST_SCALE, share(fitted.get("fontScale"))) if fitted is not None else 1.0,
+        next((kind for each in bodies for part in children(each) if (kind := local(part)) in FITS), "") == "normAutofit",
         bool(bodies) and child(bodies[0], name("a:spAutoFit")) is not None,
         _first(bodies, "wrap") != "none",
         _first(bodies, "vert").replace("horz", ""),

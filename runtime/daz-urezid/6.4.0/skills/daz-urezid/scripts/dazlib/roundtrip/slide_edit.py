@@ -13,6 +13,7 @@ from .deck_file import DeckFile, parts_of
 from .marked import is_editable, marked_things
 from .markup import Edit, Markup, edited
 from .page_changes import PageChanges
+from .scale_edit import scale_edits
 from .text_edit import first_text, lines_of, text_edits
 
 
@@ -23,7 +24,10 @@ def edit_slide(source: Deck, slide: Slide, target: DeckFile, changes: PageChange
         raise Failure(f"slide {slide.number} has no {min(missing)}")
     data = as_utf8(source.package.read(slide.part))
     markup = Markup(data, slide.root)
-    edits = [edit for ref, lines in changes.texts.items() for edit in text_edits(markup, things[ref].text, lines)]
+    edits: list[Edit] = []
+    for ref, lines in changes.texts.items():
+        edits += text_edits(markup, things[ref].text, lines)
+        edits += scale_edits(markup, things[ref], _said(lines))
     for ref, payload in changes.data.items():
         if things[ref].table:
             edits += _table_edits(markup, things[ref], payload.get("rows"))

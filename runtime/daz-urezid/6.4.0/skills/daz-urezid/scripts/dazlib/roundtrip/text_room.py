@@ -7,13 +7,15 @@ from ..drawing.geometry import Box
 from ..fonts import font
 from ..reading.slide_object import SlideObject
 from ..reading.text import Run
-from .text_edit import lines_of, origins
+from .text_edit import Line, lines_of, origins
 
 LINE_HEIGHT = 1.2
 SLACK = 1.02
 """Fonts differ, and nobody sees two hundredths."""
 CLOSER = 1.1
 """Many designs set their lines a little closer than usual."""
+SCALES = (1.0, 0.925, 0.85, 0.775, 0.7, 0.625, 0.55, 0.475, 0.4, 0.325, 0.25)
+"""In these steps office programs make texts smaller."""
 UPRIGHT = ("vert", "vert270", "eaVert", "mongolianVert", "wordArtVert", "wordArtVertRtl")
 
 
@@ -36,14 +38,8 @@ def excess(thing: SlideObject, texts: Sequence[str], slide: Box) -> Excess | Non
     body, old = thing.text, lines_of(thing.text)
     if not body or not old or not thing.frame or body.upright in UPRIGHT:
         return None
-    looks = [max(line.runs, key=lambda run: len(run.text)) for line in old]
-    sources = origins([line.text for line in old], texts)
-    widths, sizes = [], []
-    for text, source in zip(texts, sources):
-        look = looks[source if source is not None else -1]
-        sizes.append(look.size * body.scale)
-        widths.append(_width(look, text) * body.scale)
-    before = [_width(look, line.text) * body.scale for look, line in zip(looks, old)]
+    sizes, widths = _measured(old, texts, body.scale)
+    _, before = _measured(old, [line.text for line in old], body.scale)
     left, top, right, bottom = body.margins
     box = thing.frame.box
     if not body.wraps:
@@ -55,6 +51,38 @@ def excess(thing: SlideObject, texts: Sequence[str], slide: Box) -> Excess | Non
     rows = CLOSER * max(1.0, height / pitch, _rows(before, width))
     needed, available = _rows(widths, width) * width, rows * width
     return Excess(needed, available, True, _fitting(texts, sum(widths), available)) if needed > available else None
+
+
+def fitting_scale(thing: SlideObject, texts: Sequence[str]) -> float:
+    """How much smaller the new lines have to be for a box whose text shrinks.
+
+    Reckoned from the scale of the old ones, which the program knew better than we do.
+    """
+    body, old = thing.text, lines_of(thing.text)
+    if not texts or not old or not thing.frame or not body.shrinks or not body.wraps or body.upright in UPRIGHT:
+        return body.scale
+    left, top, right, bottom = body.margins
+    room = max(1.0, thing.frame.box.width - left - right), thing.frame.box.height - top - bottom
+    before, after = (_largest(*_measured(old, lines), *room) for lines in ([line.text for line in old], texts))
+    if body.scale == 1:
+        # There may have been room left.
+        before = min(1.0, before)
+    wanted = min(1.0, body.scale * after / before)
+    return body.scale if wanted == body.scale else next((scale for scale in SCALES if scale <= wanted), SCALES[-1])
+
+
+def _largest(sizes: Sequence[float], widths: Sequence[float], width: float, height: float) -> float:
+    """The scale at which lines just fit into a box."""
+    pitch = LINE_HEIGHT * sum(sizes) / len(sizes)
+    scales = (percent / 100 for percent in range(400, 10, -2))
+    return next((s for s in scales if s * pitch * _rows([s * each for each in widths], width) <= height), 0.1)
+
+
+def _measured(old: Sequence[Line], texts: Sequence[str], scale: float = 1.0) -> tuple[list[float], list[float]]:
+    """The size and the width of each line in the look of the old one that it continues."""
+    looks = [max(line.runs, key=lambda run: len(run.text)) for line in old]
+    chosen = [looks[-1 if at is None else at] for at in origins([line.text for line in old], texts)]
+    return [look.size * scale for look in chosen], [_width(look, text) * scale for look, text in zip(chosen, texts)]
 
 
 def _beyond_slide(

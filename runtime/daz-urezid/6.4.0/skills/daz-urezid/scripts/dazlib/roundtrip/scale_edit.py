@@ -1,0 +1,34 @@
+"""The size of a text that shrinks to fit its box. Office programs reckon it only while somebody types."""
+from collections.abc import Iterator, Sequence
+
+from ..reading.alternate import child
+from ..reading.names import name
+from ..reading.slide_object import SlideObject
+from .markup import Edit, Markup
+from .text_room import fitting_scale
+
+STRICT = b"purl.oclc.org/ooxml"
+"""This form of the format writes shares in another way, and keeps its old ones."""
+
+
+def scale_edits(markup: Markup, thing: SlideObject, texts: Sequence[str]) -> Iterator[Edit]:
+    """What makes a box show `texts` as large as they fit."""
+    settings = child(thing.text.element, name("a:bodyPr"))
+    scale = fitting_scale(thing, texts)
+    if settings is None or scale == thing.text.scale or STRICT in markup.data:
+        return
+    prefix = f"{settings.prefix}:" if settings.prefix else ""
+    own, warp = child(settings, name("a:normAutofit")), child(settings, name("a:prstTxWarp"))
+    closer = own.get("lnSpcReduction") if own is not None else None
+    shares = {"fontScale": f"{scale * 100_000:.0f}", "lnSpcReduction": closer} if scale < 1 else {}
+    written = "".join(f' {key}="{share}"' for key, share in shares.items() if share)
+    fit = f"<{prefix}normAutofit{written}/>".encode()
+    span = markup.span(settings)
+    if own is not None:
+        yield Edit(markup.span(own).start, markup.span(own).end, fit)
+    elif span.content == span.end:
+        opening = markup.between(span.start, span.end - 2).rstrip()
+        yield Edit(span.start, span.end, b"%s>%s</%sbodyPr>" % (opening, fit, prefix.encode()))
+    else:
+        place = span.content if warp is None else markup.span(warp).end
+        yield Edit(place, place, fit)
