@@ -7,7 +7,7 @@ if not find_spec("pdfminer"):
     raise unittest.SkipTest("pdfminer.six is missing")
 
 from .converted import busy_seconds, convert, markdown  # noqa: E402
-from .pdf_file import PdfFile, line, pdf  # noqa: E402
+from .pdf_file import PdfFile, line, pdf  # noqa: E402, shown
 
 LEFT = "Sales grew in every region and the north was the fast-"
 COLUMN = [
@@ -46,6 +46,10 @@ class PdfText(unittest.TestCase):
         rows = [("Total", "467.9", "398.8"), ("Fraud", "173.7", "168.5"), ("Robbery", "102.1", "76.6")]
         cells = [line(x, 700 - 12 * n, cell) for n, row in enumerate(rows) for x, cell in zip((40, 300, 400), row)]
         self.assertIn("| Fraud | 173.7 | 168.5 |", markdown(self, "pdf", pdf(cells)))
+
+    def test_letters_that_move_together_are_one_word(self):
+        kerned = line(40, 700, "x").replace(f"{shown('x')} Tj", "[(T) 200 (otal) -300 (sales)] TJ")
+        self.assertEqual(markdown(self, "pdf", pdf([kerned])), "Total sales\n")
 
     def test_a_word_parted_by_the_end_of_a_line_is_whole_again(self):
         below = "est of all, as the well-known figures show."

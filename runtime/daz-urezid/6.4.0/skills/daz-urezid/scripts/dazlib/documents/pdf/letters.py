@@ -1,4 +1,5 @@
 """What the codes of a PDF font mean, how wide they are, and where they leave room for the next word."""
+import math
 import re
 import unicodedata
 from collections.abc import Sequence
@@ -92,8 +93,9 @@ def set_text(parts: Sequence[float | bytes], state: TextState) -> tuple[list[Run
             at -= part / 1000 * state.size * state.stretch
             continue
         for letter in state.letters.read(part):
-            gap = abs(at - end) / size if texts else 0.0
-            if gap > CELL_GAP:
+            # Letters that move together, such as those of "To", leave less than no room.
+            gap = math.copysign(1.0, letter.advance * state.size) * (at - end) / size if texts else 0.0
+            if abs(gap) > CELL_GAP:
                 runs.append(Run("".join(texts), begin, end))
                 texts = []
             elif texts and begins_word(texts[-1], letter.text, gap):
