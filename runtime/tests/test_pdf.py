@@ -7,7 +7,7 @@ if not find_spec("pdfminer"):
     raise unittest.SkipTest("pdfminer.six is missing")
 
 from .converted import busy_seconds, convert, markdown  # noqa: E402
-from .pdf_file import PdfFile, line, pdf  # noqa: E402, shown
+from .pdf_file import PdfFile, line, pdf, shown  # noqa: E402
 
 LEFT = "Sales grew in every region and the north was the fast-"
 COLUMN = [
