@@ -31,6 +31,15 @@ class PdfText(unittest.TestCase):
         text = markdown(self, "pdf", pdf([line(200, 740, "Our year", 20), *lines]))
         self.assertEqual(text, f"# Our year\n\n{' '.join(COLUMN)}\n\n{' '.join(SECOND)}\n")
 
+    def test_what_stands_over_columns_is_whole_and_entries_in_them_too(self):
+        words = "This line goes over both of the columns, as the beginning of a text on the first page often does, and"
+        lines = [line(40, 740, words), line(40, 728, "ends here.")]
+        lines += [line(40, 700 - 12 * n, text) for n, text in enumerate(COLUMN)]
+        # The first line of each entry begins before the others.
+        lines += [line(332 - 12 * (n % 2 == 0), 700 - 12 * n, text) for n, text in enumerate(SECOND * 2)]
+        text = markdown(self, "pdf", pdf(lines))
+        self.assertIn(f"{words} ends here.\n\n{' '.join(COLUMN)}\n\n{SECOND[0]}", text)
+
     def test_rows_of_a_table_stay_together_when_their_cells_are_long(self):
         cells = [
             line(40, 700, "Region"), line(250, 700, "Sales"), line(400, 700, "Remark"),

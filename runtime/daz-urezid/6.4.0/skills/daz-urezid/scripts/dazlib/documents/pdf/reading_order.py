@@ -13,6 +13,8 @@ PROSE = 18
 LABEL = 4
 FEWEST_LINES = 3
 MOST_COLUMNS = 6
+HANGING = 30.0
+"""Points by which the first line of an entry may begin before the others."""
 
 
 def regions(phrases: Sequence[Phrase], depth: int = 0) -> Iterator[list[Row]]:
@@ -23,15 +25,30 @@ def regions(phrases: Sequence[Phrase], depth: int = 0) -> Iterator[list[Row]]:
             yield rows(phrases)
         return
     ordered = sorted(phrases, key=lambda phrase: -phrase.base)
+    wide: list[Phrase] = []
     for crosses, part in groupby(ordered, key=lambda phrase: phrase.left < gutter - 2 and phrase.right > gutter + 2):
         band = list(part)
+        if crosses:
+            wide = band
+            continue
+        if wide and _ends_paragraph(wide[-1], *band[:2]):
+            wide.append(band.pop(0))
+        yield rows(wide)
+        wide = []
         left = [phrase for phrase in band if phrase.left < gutter - 2]
         right = [phrase for phrase in band if phrase.left >= gutter - 2]
-        if crosses or not (_has_prose(left) and _has_prose(right) or _is_beside_chart(left, right)):
-            yield rows(band)
-        else:
+        if _has_prose(left) and _has_prose(right) or _is_beside_chart(left, right):
             yield from regions(left, depth + 1)
             yield from regions(right, depth + 1)
+        else:
+            yield rows(band)
+    yield rows(wide)
+
+
+def _ends_paragraph(above: Phrase, line: Phrase, below: Phrase | None = None) -> bool:
+    """Whether a line that stands by itself is the short end of one that goes over both columns."""
+    is_alone = below is None or line.base - below.base > 0.5 * line.size
+    return is_alone and line.left < above.left + line.size and above.base - line.base < 1.6 * line.size
 
 
 def rows(phrases: Sequence[Phrase]) -> list[Row]:
@@ -62,10 +79,18 @@ def _gutter(phrases: Sequence[Phrase]) -> float | None:
         left = [phrase for phrase in phrases if phrase.right <= place + 1]
         right = [phrase for phrase in phrases if phrase.left >= place - 1]
         if _stand_beside(*([phrase for phrase in side if _is_prose(phrase)] for side in (left, right))):
-            return place
+            return _before_entries(place, phrases)
         if _is_beside_chart(left, right):
             return place
     return None
+
+
+def _before_entries(place: float, phrases: Sequence[Phrase]) -> float:
+    """The lines of a list of books begin further right than its entries."""
+    begun = [phrase.left for phrase in phrases if place - HANGING < phrase.left < place < phrase.right]
+    entries = [left for left, count in Counter(map(round, begun)).items() if count >= FEWEST_LINES]
+    first = min(entries, default=place + 1.5) - 1.5
+    return place if any(phrase.left < first < phrase.right < place for phrase in phrases) else first
 
 
 def _is_beside_chart(left: Sequence[Phrase], right: Sequence[Phrase]) -> bool:
