@@ -56,6 +56,12 @@ class PdfText(unittest.TestCase):
         cells = [line(x, 700 - 12 * n, cell) for n, row in enumerate(rows) for x, cell in zip((40, 300, 400), row)]
         self.assertIn("| Fraud | 173.7 | 168.5 |", markdown(self, "pdf", pdf(cells)))
 
+    def test_words_that_are_drawn_twice_come_once(self):
+        text = markdown(self, "pdf", pdf([line(40, 700.6, "Bold words"), line(40.4, 700.2, "Bold words")]))
+        self.assertEqual(text, "Bold words\n")
+        letters = [line(40.1 + 1.78 * at, 700, "l", 8) for at in range(3)]
+        self.assertEqual(markdown(self, "pdf", pdf(letters)), "lll\n")
+
     def test_letters_that_move_together_are_one_word(self):
         kerned = line(40, 700, "x").replace(f"{shown('x')} Tj", "[(T) 200 (otal) -300 (sales)] TJ")
         self.assertEqual(markdown(self, "pdf", pdf([kerned])), "Total sales\n")

@@ -2,6 +2,7 @@
 import re
 from collections import defaultdict
 from collections.abc import Iterable
+from math import ceil, floor
 from typing import TYPE_CHECKING, NamedTuple
 
 from ...fonts import EAST_ASIAN
@@ -25,7 +26,6 @@ class Phrase(NamedTuple):
     is_bold: bool
     table: "RuledTable | None" = None
     """A whole table stands in the order of a page like a line of its own."""
-
 
 
 def weight(text: str) -> int:
@@ -73,12 +73,12 @@ def phrases(pieces: Iterable[Piece]) -> list[Phrase]:
     by_height: defaultdict[int, list[_Growing]] = defaultdict(list)
     seen = set()
     for piece in sorted(pieces, key=lambda piece: piece.left):
-        # Some programs make letters bold by drawing them twice.
-        place = (piece.text, round(piece.left), round(piece.base))
+        # Some programs make letters bold by drawing them twice, a little apart.
+        places = {(piece.text, x, y) for x in _around(piece.left) for y in _around(piece.base)}
         is_blank = not piece.text.strip()
-        if place in seen or (is_blank and piece.right - piece.left > CELL_GAP * piece.size):
+        if not seen.isdisjoint(places) or (is_blank and piece.right - piece.left > CELL_GAP * piece.size):
             continue
-        seen.add(place)
+        seen |= places
         height = int(piece.base // 16)
         near = [one for band in (height - 1, height, height + 1) for one in by_height[band]]
         found = min(
@@ -90,3 +90,8 @@ def phrases(pieces: Iterable[Piece]) -> list[Phrase]:
             growing.append(_Growing(piece))
             by_height[height].append(growing[-1])
     return [phrase for one in growing if (phrase := one.phrase()).text]
+
+
+def _around(place: float) -> tuple[int, int]:
+    """In halves of a point. Two places share one of them when they are closer than that, and never from a point on."""
+    return floor(2 * place), ceil(2 * place)
