@@ -31,6 +31,12 @@ class PdfText(unittest.TestCase):
         text = markdown(self, "pdf", pdf([line(200, 740, "Our year", 20), *lines]))
         self.assertEqual(text, f"# Our year\n\n{' '.join(COLUMN)}\n\n{' '.join(SECOND)}\n")
 
+    def test_short_columns_need_not_begin_at_one_height(self):
+        short = [*SECOND[:3], "hundred years."]
+        lines = [line(40, 700 - 16 * n, text) for n, text in enumerate(COLUMN)]
+        lines += [line(320, 711 - 16 * n, text) for n, text in enumerate(short)]
+        self.assertEqual(markdown(self, "pdf", pdf(lines)), f"{' '.join(COLUMN)}\n\n{' '.join(short)}\n")
+
     def test_what_stands_over_columns_is_whole_and_entries_in_them_too(self):
         words = "This line goes over both of the columns, as the beginning of a text on the first page often does, and"
         lines = [line(40, 740, words), line(40, 728, "ends here.")]

@@ -109,7 +109,10 @@ def _stand_beside(left: Sequence[Phrase], right: Sequence[Phrase]) -> bool:
         return False
     top = min(max(phrase.base for phrase in side) for side in (left, right))
     bottom = max(min(phrase.base for phrase in side) for side in (left, right))
-    return all(_is_dense([phrase for phrase in side if bottom <= phrase.base <= top]) for side in (left, right))
+    # One column may begin or end a line later than the other.
+    return all(
+        _is_dense([p for p in side if bottom - 1.5 * p.size <= p.base <= top + 1.5 * p.size]) for side in (left, right)
+    )
 
 
 def _is_dense(lines: Sequence[Phrase]) -> bool:
