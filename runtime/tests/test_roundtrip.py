@@ -15,6 +15,7 @@ from .foreign_deck import archive, cell, foreign_deck, frame, place, shape, tabl
 from .script import run_script
 
 REF = "data-pptx-source-ref"
+LINKS = "slides/_rels/slide1.xml.rels"
 ACCEPTABLE = (
     r"^<text> .*overflow horizontal \d+(\.\d+)?% exceeds "
     r"(owning frame \S+ data-pptx-frame on the horizontal axis:.*"
@@ -444,6 +445,14 @@ class Delivery(unittest.TestCase):
                 self.assertEqual([error["code"] for error in alone["errors"]], [code])
                 self.assertEqual([error["code"] for error in beside["errors"]], [])
                 self.assertEqual([remark["code"] for remark in beside["advisories"]], [code])
+
+    def test_files_that_a_click_opens_have_to_go_along(self):
+        for address, is_file in (("https://example.com", False), ("Budget.xlsx", True), ("file:///C:/a.xlsx", True)):
+            with self.subTest(address):
+                deck = foreign_deck(shape(2, "a"), relations={"rId7": ("hyperlink", address)})
+                linked = changed(deck, f'Target="{address}"', f'Target="{address}" TargetMode="External"', LINKS)
+                found = self.check(linked)
+                self.assertEqual([remark["code"] for remark in found["advisories"]], ["file_outside"] * is_file)
 
     def test_remarks_name_their_slides(self):
         lost = shape(2, paragraph(run("Hi", '<a:rPr><a:latin typeface="My Own"/></a:rPr>')), place(2000, 0, 50, 50))

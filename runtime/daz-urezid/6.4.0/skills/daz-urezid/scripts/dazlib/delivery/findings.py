@@ -1,4 +1,5 @@
 """What may go wrong with a deck: faults, for which office programs offer a repair, and remarks."""
+import re
 from collections import Counter
 from collections.abc import Iterator
 from typing import NamedTuple
@@ -12,6 +13,8 @@ from ..reading.package import Package
 
 LARGE_PICTURE = 10 << 20
 XML = ("+xml", "/xml")
+_is_on_the_web = re.compile(r"(?!file:)[a-z][a-z0-9+.-]+:|#|$", re.I).match
+"""Also "mailto:" and the like. Other addresses, such as "C:\\Budget.xlsx", are files."""
 
 
 class Finding(NamedTuple):
@@ -63,5 +66,5 @@ def slide_remarks(deck: Deck, slide: Slide) -> Iterator[Finding]:
         if thing.picture and deck.package.sizes.get(thing.picture.part, 0) > LARGE_PICTURE:
             yield Finding("picture_large", thing.picture.part, slide.number)
     for relation in deck.package.relations(slide.part).values():
-        if relation.is_external and relation.kind != "hyperlink":
+        if relation.is_external and (relation.kind != "hyperlink" or not _is_on_the_web(relation.target)):
             yield Finding("file_outside", relation.target, slide.number)
