@@ -72,6 +72,16 @@ class PdfText(unittest.TestCase):
         kerned = line(40, 700, "x").replace(f"{shown('x')} Tj", "[(T) 200 (otal) -300 (sales)] TJ")
         self.assertEqual(markdown(self, "pdf", pdf([kerned])), "Total sales\n")
 
+    def test_figures_of_two_years_stay_apart(self):
+        rows = [("Revenue", "4,711", "4,191"), ("Costs", "(2,803)", "(2,614)"), ("Profit", "1,908", "1,577")]
+        ends = (0, 300, 339)
+        cells = [
+            line(x - 5 * len(cell) if x else 40, 700 - 12 * n, cell)
+            for n, row in enumerate(rows)
+            for x, cell in zip(ends, row)
+        ]
+        self.assertIn("| Costs | (2,803) | (2,614) |", markdown(self, "pdf", pdf(cells)))
+
     def test_a_word_parted_by_the_end_of_a_line_is_whole_again(self):
         below = "est of all, as the well-known figures show."
         text = markdown(self, "pdf", pdf([line(40, 700, LEFT), line(40, 688, below)]))

@@ -15,6 +15,10 @@ if TYPE_CHECKING:
 
 _leader = re.compile(r"(?:\s*[._…·]){5,}")
 """Dots that lead the eye to a number, and lines to write on."""
+_is_number = re.compile(r"\s*[(+\-–−]?[0-9][0-9.,]*\)?\s*").fullmatch
+FIGURE = 4
+NUMBER_GAP = 0.55
+"""Like `CELL_GAP`, between two numbers: their columns often stand close together."""
 
 
 class Phrase(NamedTuple):
@@ -47,7 +51,8 @@ class _Growing:
         room = 0.3 if smallest > 0.85 * largest else 0.55
         away = abs(self.base - piece.base)
         gap = piece.left - self.right
-        if away > room * largest or gap > CELL_GAP * largest or gap < -1.5 * largest:
+        widest = NUMBER_GAP if _are_figures(self.texts[-1], piece.text) else CELL_GAP
+        if away > room * largest or gap > widest * largest or gap < -1.5 * largest:
             return None
         return away + abs(gap)
 
@@ -90,6 +95,11 @@ def phrases(pieces: Iterable[Piece]) -> list[Phrase]:
             growing.append(_Growing(piece))
             by_height[height].append(growing[-1])
     return [phrase for one in growing if (phrase := one.phrase()).text]
+
+
+def _are_figures(one: str, other: str) -> bool:
+    """Two numbers, one of them with some digits: formulas are full of short ones."""
+    return max(len(one), len(other)) >= FIGURE and bool(_is_number(one) and _is_number(other))
 
 
 def _around(place: float) -> tuple[int, int]:
