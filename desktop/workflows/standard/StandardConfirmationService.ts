@@ -9,12 +9,12 @@ import type { ConfirmStandardStageRequest } from "@vantelo/contracts/standardWor
 import { workEvent } from "../../lifecycle/project/projectEvents.ts"
 import type { ProjectOperationGate } from "../../lifecycle/project/ProjectOperationGate.ts"
 import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
-import { exists } from "../../runtime/presence.ts"
 import type { LocalStandardConfirmationArtifacts } from "../../storage/confirmations/LocalStandardConfirmationArtifacts.ts"
 import type { LocalStandardConfirmationPersistence } from "../../storage/confirmations/LocalStandardConfirmationPersistence.ts"
 import type { LocalStandardOutlinePersistence } from "../../storage/outlines/LocalStandardOutlinePersistence.ts"
 import { ConfirmationServers, type ConfirmationRuntime } from "./ConfirmationServers.ts"
-import { advanceProject, boundTemplateSelectionKeys, type Stage, stageOf, stages } from "./confirmationStages.ts"
+import { requireBoundTemplate, requireChosenTemplates, withoutDeletedTemplates } from "./chosenTemplates.ts"
+import { advanceProject, type Stage, stageOf, stages } from "./confirmationStages.ts"
 import type { OutlineTurns } from "./OutlineTurns.ts"
 import { StandardConfirmationError } from "./StandardConfirmationError.ts"
 import type { SeenProject } from "./standardProject.ts"
@@ -116,7 +116,10 @@ export class StandardConfirmationService {
       if (strategy?.status !== "CONFIRMED" || strategy.stage !== "stage1") {
         throw invalid("A confirmed stage1 strategy is required before regenerating the outline")
       }
-      return { projectRevision: (await outlineTurns.run(project, strategy.userResult)).statusRevision }
+      const answer = await withoutDeletedTemplates(strategy, strategy.userResult)
+      // Its server may have lost the answer since, or a template that it names is gone.
+      await this.#servers.confirm(project, answer)
+      return { projectRevision: (await outlineTurns.run(project, answer)).statusRevision }
     }
     return gate.run(projectId, () => work.during(projectId, "planning", write))
   }
@@ -269,37 +272,4 @@ const requireOutline = (
   if (isWhole && confirmed === outline.length && outline.length === pageCount) return pageCount
   const message = "Final confirmation requires the current eight-to-forty-page outline and an exact page count"
   throw new StandardConfirmationError("INVALID_OUTLINE", message)
-}
-
-const requireBoundTemplate = (
-  { template }: ProjectSnapshot,
-  pending: ConfirmationRecord,
-  { template_selection }: Stage1ConfirmPayload,
-): void => {
-  if (!template || pending.stage !== "stage1") return
-  const wanted = keysOf(pending.recommendation, template)
-  const isWanted =
-    template_selection.mode === "templates" && isDeepStrictEqual(template_selection.selection_keys, wanted)
-  if (!isWanted) throw invalid("Confirmed template does not match the Project binding")
-}
-
-/** The user may have deleted one since the question was asked, and no outline could be written for it. */
-const requireChosenTemplates = async (
-  pending: ConfirmationRecord,
-  { template_selection }: Stage1ConfirmPayload,
-): Promise<void> => {
-  if (pending.stage !== "stage1") return
-  const keys: readonly string[] = template_selection.selection_keys
-  const chosen = pending.recommendation.template_options.explicit.filter(({ key }) => keys.includes(key))
-  for (const { label, workspace_root } of chosen) {
-    if (!(await exists(workspace_root))) throw invalid(`The template "${label}" was deleted`)
-  }
-}
-
-const keysOf = (...bound: Parameters<typeof boundTemplateSelectionKeys>) => {
-  try {
-    return boundTemplateSelectionKeys(...bound)
-  } catch (cause) {
-    throw invalid("Project-bound template is unavailable", cause)
-  }
 }

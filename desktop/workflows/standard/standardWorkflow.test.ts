@@ -10,6 +10,7 @@ import { loadInstalledTemplateGenerationContext } from "../../templates/generati
 import { SqliteUserTemplateRepository } from "../../templates/library/SqliteUserTemplateRepository.ts"
 import { exampleTemplate } from "../../templates/testing/exampleTemplates.ts"
 import { createDeckBriefs } from "./createDeckBriefs.ts"
+import { builtInDirections } from "./designDirections.ts"
 import { readTemplateAdaptation } from "../../templates/adaptation/templateAdaptation.ts"
 import { openStandardProject } from "./testing/openStandardProject.ts"
 
@@ -87,6 +88,8 @@ describe("a standard project", { timeout: 60_000 }, () => {
     standard.agent.answer = () => Promise.reject(new Error("The model did not answer"))
     await expect(standard.confirm("stage1")).rejects.toMatchObject({ code: "OUTLINE_GENERATION_FAILED" })
     expect((await standard.load()).confirmation.stage).toBe("outline-missing")
+    // The server wrote it without waiting for the disk, so a power failure can take it.
+    rmSync(join(standard.project().projectPath, "confirm_ui/result.json"))
     // What the agent has published counts, whatever goes wrong after it.
     standard.agent.answer = (name) => answer(name).then(() => Promise.reject(new Error("The stream broke")))
     await standard.services().confirmation!.regenerateOutline(standard.seen())
@@ -140,7 +143,13 @@ describe("a project with templates", { timeout: 60_000 }, () => {
     runtimeVersion: "6.4.0",
     source: "system",
   } as const
-  const ownTemplate = { ...template, key: "user:own", id: "own", source: "user", contentDigest: "a".repeat(64) } as const
+  const ownTemplate = {
+    ...template,
+    key: "user:own",
+    id: "own",
+    source: "user",
+    contentDigest: "a".repeat(64),
+  } as const
 
   it.each([
     ["that its user has chosen", {}, { template_selection: chosen }],
@@ -191,6 +200,23 @@ describe("a project with templates", { timeout: 60_000 }, () => {
     await standard.confirm("final")
     const context = await loadInstalledTemplateGenerationContext(standard.project(), "cover")
     expect(context).toContain('data-pptx-page-role="cover"')
+  })
+
+  it("gets a look of its own where the template was deleted before the story was written", async () => {
+    await using standard = await openStandardProject()
+    const folder = await addOwn(standard)
+    await standard.add({ "plan.md": "We begin in spring." })
+    await standard.analyze()
+    const { answer } = standard.agent
+    standard.agent.answer = () => Promise.reject(new Error("The model did not answer"))
+    const [own] = (await standard.question("stage1")).recommendation.template_options.explicit
+    const chosen = { template_selection: { mode: "templates", selection_keys: [own!.key] } }
+    await expect(standard.confirm("stage1", chosen)).rejects.toThrow("The model did not answer")
+    rmSync(folder, { recursive: true })
+    standard.agent.answer = answer
+    await standard.services().confirmation!.regenerateOutline(standard.seen())
+    const { recommendation } = await standard.question("final")
+    expect(recommendation.design_directions.candidates).toMatchObject(builtInDirections)
   })
 
   it("has no other colours and fonts beside those of a brand", async () => {
