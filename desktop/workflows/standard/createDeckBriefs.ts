@@ -21,10 +21,13 @@ export const createDeckBriefs =
   async ({ id }: ProjectSnapshot): Promise<string | undefined> => {
     const confirmed = await confirmations.findConfirmed(id, "final")
     if (confirmed?.status !== "CONFIRMED" || confirmed.stage !== "final") return undefined
+    const { userResult: solution } = confirmed
     const summaries = documentSummaries(await sources.list(id), MOST_CHARACTERS)
     return [
-      `用户已确认的方案，每一页都必须遵循，使整份演示保持同一外观：${JSON.stringify(lookOf(confirmed.userResult))}。`,
+      `用户已确认的方案，每一页都必须遵循，使整份演示保持同一外观：${JSON.stringify(lookOf(solution))}。`,
       "标题由用户确定：如果 purpose 与标题不一致或为空，以标题为准，并从资料中选取相应内容。",
+      // Its texts have their places and sizes, and people write titles without knowing them.
+      ...(solution.template_application ? ["模板中放不下的标题可以精简措辞，但不得改变意思。"] : []),
       `资料摘要，事实和数据只能来自这里和 purpose：\n${summaries}\n资料摘要结束。`,
     ].join("\n")
   }

@@ -226,7 +226,7 @@ describe("a project with templates", { timeout: 60_000 }, () => {
     const template_selection = { mode: "templates", selection_keys: ["library:brand:tern-ferries"] }
     await standard.confirm("stage1", { template_selection })
     await standard.confirm("final")
-    expect(await briefOf(standard)).toContain("tern-ferries")
+    for (const words of ["tern-ferries", "可以精简措辞"]) expect(await briefOf(standard)).toContain(words)
     expect(await briefOf(standard)).not.toMatch(/#[\dA-F]{6}|Arial/)
   })
 })
