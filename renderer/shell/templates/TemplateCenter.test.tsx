@@ -165,3 +165,17 @@ it("asks for a name that no other template has, and keeps the draft until it has
   await see(t("templateCreate.success.title"))
   expect(button(t("templateCenter.action.use"))).toBeTruthy()
 })
+
+it("calls no template unreadable for what its slides say or hide", async () => {
+  const issue = (severity: "warning" | "error", code: string, message: string) => ({ severity, code, message })
+  const warnings = [
+    issue("warning", "TEMPLATE_ANALYSIS_WARNING_1", "2 hidden slides are used as well"),
+    issue("warning", "TEMPLATE_VALIDATION_WARNING_1", '03_data.svg: <text> "Source" leaves the canvas by 9 px'),
+    issue("warning", "TEMPLATE_VALIDATION_WARNING_2", "A typeface is not installed"),
+    issue("error", "TEMPLATE_VALIDATION_ERROR_3", '04_source.svg: <text> "Image source" has no id'),
+  ]
+  await show({ ...drafts.failed, warnings })
+  const titles = [...document.querySelectorAll(".template-issue h4")].map(({ textContent }) => textContent)
+  const expected = ["warningTitle", "fontTitle", "structureTitle"] as const
+  expect(titles).toEqual(expected.map((title) => t(`templateCreate.issue.${title}`)))
+})
