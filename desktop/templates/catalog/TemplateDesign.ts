@@ -7,9 +7,7 @@ import { CANVAS_FORMATS } from "../../runtime/skillPack/PythonRunner.ts"
 import { templateCandidateRole } from "../adaptation/templateCandidate.ts"
 
 /** What a template's folder says about it. */
-export type TemplateDesign = Pick<TemplateAsset, "canvasFormat" | "pageCount" | "primaryColor" | "pageTypes"> & {
-  readonly name: string | undefined
-}
+export type TemplateDesign = Pick<TemplateAsset, "canvasFormat" | "pageCount" | "primaryColor" | "pageTypes">
 
 /** What stands between the lines of three dashes at the beginning. */
 export const frontMatterOf = (spec: string): string => /^---\r?\n(.*?)^---[ \t]*\r?$/ms.exec(spec)?.[1] ?? ""
@@ -50,7 +48,6 @@ export const readTemplateDesign = async (workspace: string): Promise<TemplateDes
   )
   const [canvasFormat, primaryColor] = [canvasFormatOf(spec), [...colorsOf(spec)][0]]
   return {
-    name: headingOf(spec),
     pageTypes: [...new Set(pages.filter((role) => role !== undefined))],
     ...(names.length > 0 && { pageCount: names.length }),
     ...(canvasFormat && { canvasFormat }),

@@ -55,7 +55,6 @@ it("the user's own templates stay in the list when their files are gone", async 
 
 it("a template's folder tells what nobody has written down", async () => {
   expect(await readTemplateDesign(shippedTemplate("decks/board-review"))).toMatchObject({
-    name: "Board Review 董事会汇报",
     canvasFormat: "ppt169",
     pageCount: 12,
     primaryColor: "#14233B",

@@ -156,7 +156,7 @@ export class UserTemplateService {
     }
     await this.#requireUniqueName(name, draftId)
     const { workspaceRoot, contentDigest } = await files.publishDraft(draftId, draftId)
-    const { name: _heading, ...design } = await readTemplateDesign(workspaceRoot)
+    const design = await readTemplateDesign(workspaceRoot)
     // Whatever is wrong with a picture of it, the template can be used.
     const preview = await readPreview(workspaceRoot).catch(() => undefined)
     const template: UserTemplateAsset = {

@@ -13,8 +13,6 @@ export interface TemplateValidation {
   /** The folder, free of links. */
   readonly draft: string
   readonly kind: TemplateAssetKind
-  /** Read from the template's description if it is missing. */
-  readonly canvasFormat?: string | undefined
   /** Whether a deck shall show the pages. */
   readonly preview: boolean
   readonly signal: AbortSignal
@@ -35,13 +33,13 @@ export const validateTemplateDraft = async (validation: TemplateValidation): Pro
   await removeAbandonedTrials(draft)
   await assertPublishable(draft, kind)
   const hasPages = kind === "layout" || kind === "deck"
-  const canvasFormat = validation.canvasFormat ?? (hasPages ? await resolveTemplateCanvasFormat(draft) : undefined)
+  const canvasFormat = hasPages ? await resolveTemplateCanvasFormat(draft) : undefined
   if (hasPages && canvasFormat === undefined) {
     const message = "Template Design Spec is missing a supported canvas_format (ppt169 or ppt43)"
     return refused([{ severity: "error", message }])
   }
   await using trial = await TemplateTrial.open(draft)
-  const checked = await checkAndMend({ ...validation, canvasFormat }, trial)
+  const checked = await checkAndMend(validation, canvasFormat, trial)
   if (!checked.passed) return refused(checked.issues)
   const previewCreated = validation.preview && hasPages
   if (previewCreated) {
@@ -60,7 +58,8 @@ interface Checked {
 }
 
 const checkAndMend = async (
-  { runner, kind, canvasFormat, signal }: TemplateValidation,
+  { runner, kind, signal }: TemplateValidation,
+  canvasFormat: string | undefined,
   trial: TemplateTrial,
 ): Promise<Checked> => {
   const warnings: Finding[] = []
