@@ -51,7 +51,9 @@ const MOST_DRAFTS = 100
 export class VanteloDesktopUserTemplateService {
   readonly #options: TemplateServiceOptions
   readonly #running = new Map<string, Task>()
-  #isStarting = false
+  #starting: Promise<unknown> | undefined
+  /** How many drafts are being paused or deleted. */
+  #ending = 0
 
   constructor(options: TemplateServiceOptions) {
     this.#options = options
@@ -104,9 +106,8 @@ export class VanteloDesktopUserTemplateService {
     return this.#launch((templates) => templates.repair(templateId))
   }
 
-  async pause(draftId: string): Promise<UserTemplateDraft> {
-    await this.#stop(draftId)
-    return this.#options.templates.pause(draftId)
+  pause(draftId: string): Promise<UserTemplateDraft> {
+    return this.#onceStopped(draftId, (templates) => templates.pause(draftId))
   }
 
   async publish(draftId: string, name: string, saveWithWarnings: boolean): Promise<UserTemplateAsset> {
@@ -117,14 +118,12 @@ export class VanteloDesktopUserTemplateService {
     return this.#options.templates.editMetadata(...input)
   }
 
-  async deleteDraft(draftId: string): Promise<void> {
-    await this.#stop(draftId)
-    await this.#options.templates.deleteDraft(draftId)
+  deleteDraft(draftId: string): Promise<void> {
+    return this.#onceStopped(draftId, (templates) => templates.deleteDraft(draftId))
   }
 
-  async deleteTemplate(templateId: string): Promise<void> {
-    await this.#stop(templateId)
-    await this.#options.templates.deleteTemplate(templateId)
+  deleteTemplate(templateId: string): Promise<void> {
+    return this.#onceStopped(templateId, (templates) => templates.deleteTemplate(templateId))
   }
 
   /** For the end of the application. */
@@ -136,14 +135,33 @@ export class VanteloDesktopUserTemplateService {
   async #launch(begin: (templates: UserTemplateService) => Promise<UserTemplateDraft>): Promise<UserTemplateDraft> {
     const { templates, canMakeTemplates } = this.#options
     if (!canMakeTemplates) throw new VanteloTemplateRuntimeUnavailableError()
-    if (this.#isStarting || this.#running.size > 0) throw taskActive("Another template task is active")
-    this.#isStarting = true
-    try {
-      const draft = await begin(templates)
+    if (this.#starting || this.#ending > 0 || this.#running.size > 0) {
+      throw taskActive("Another template task is active")
+    }
+    const starting = begin(templates).then((draft) => {
       this.#start(draft)
       return draft
+    })
+    this.#starting = starting
+    try {
+      return await starting
     } finally {
-      this.#isStarting = false
+      this.#starting = undefined
+    }
+  }
+
+  /** Nothing begins meanwhile: it would work on a draft that is about to rest, or to go. */
+  async #onceStopped<Result>(
+    draftId: string,
+    change: (templates: UserTemplateService) => Promise<Result>,
+  ): Promise<Result> {
+    this.#ending++
+    try {
+      await this.#starting?.catch(() => {})
+      await this.#stop(draftId)
+      return await change(this.#options.templates)
+    } finally {
+      this.#ending--
     }
   }
 
