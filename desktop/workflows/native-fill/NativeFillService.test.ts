@@ -206,6 +206,8 @@ describe("a deck with new content", () => {
       activity: { state: "failed", stage: "mapping-content" },
       workflow: { failure: { code: "DOCUMENT_UNREADABLE", words: "Report.md" } },
     })
+    const tooMany = Array.from({ length: 499 }, () => "More.txt")
+    await expect(troubled.takeDocuments(...tooMany)).rejects.toThrow("500 files at most")
     await troubled.takeDocuments("More.txt")
     await troubled.remove(found.sources.find(({ name }) => name === "Report.md")!.id)
     const planned = await fill.application().start()

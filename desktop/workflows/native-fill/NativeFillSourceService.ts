@@ -36,6 +36,9 @@ export interface NativeFillSourceOptions {
   readonly now?: () => string
 }
 
+/** The page shows no more files than these, the deck among them. */
+const MOST_FILES = 500
+
 const contentKinds: ReadonlySet<StandardSourceKind> = new Set(["PDF", "DOCX", "MARKDOWN", "TEXT"])
 
 /** The deck that is filled, and the documents with what it shall say. They are settled when the planning begins. */
@@ -73,6 +76,8 @@ export class NativeFillSourceService {
     }
     const wrong = command.sourcePaths.find((path) => !contentKinds.has(sourceKindFor(path)))
     if (wrong !== undefined) throw new Error(`Unsupported content material: ${wrong.split(/[/\\]/).at(-1)}`)
+    const count = sources.filter(({ enabled }) => enabled).length + command.sourcePaths.length
+    if (count > MOST_FILES) throw new Error(`Native fill takes ${MOST_FILES} files at most, not ${count}`)
     return this.#import(project, command, "content-material", [])
   }
 
