@@ -1,5 +1,6 @@
 import { For, Show } from "solid-js"
 import type { NativeFillWorkspace } from "@vantelo/contracts/nativeFill"
+import type { WorkflowFailure } from "@vantelo/contracts/workflowRun"
 import { translateRecordKey, type VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
 import type { SettingsSection } from "../shared/SettingsRecoveryState.tsx"
@@ -21,17 +22,18 @@ export function NativeFillFailure(props: NativeFillFailureProps) {
     const found = activity.stage === "validating-output" ? (validation?.findings ?? []) : []
     return new Set(found.filter(({ level }) => level === "error").map((fault) => findingText(fault, props.t)))
   }
+  const reasonOf = ({ code, messageKey }: WorkflowFailure) => {
+    if (code === "WORKFLOW_RESUME_UNSUPPORTED") return props.t("nativeFill.interrupted")
+    const isUnplanned = code === "NATIVE_FILL_FAILED" && props.workspace.projectStatus === "IMPORTING"
+    return isUnplanned ? props.t("nativeFill.unplanned") : translateRecordKey(props.t, messageKey)
+  }
   return (
     <Show when={failure()}>
       {(known) => (
         <Notice tone="danger">
           <div>
             <strong>{known().words}</strong>
-            <p>
-              {known().code === "WORKFLOW_RESUME_UNSUPPORTED"
-                ? props.t("nativeFill.interrupted")
-                : translateRecordKey(props.t, known().messageKey)}
-            </p>
+            <p>{reasonOf(known())}</p>
             <For each={[...faults()]}>{(fault) => <p>{fault}</p>}</For>
             <Show when={settingsSectionOf(known().code)}>
               {(section) => (

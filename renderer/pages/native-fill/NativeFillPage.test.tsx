@@ -143,6 +143,11 @@ it("names the document that can’t be read, which can be taken out before the n
   expect(button(t("nativeFill.start")).disabled).toBe(false)
 })
 
+it("doesn’t speak of writing when no plan was made", async () => {
+  open({ ...states.failed, projectStatus: "IMPORTING" })
+  await see(t("nativeFill.unplanned"))
+})
+
 it("says in the language of the page what was wrong with the deck that was written", async () => {
   const { validation } = states.filled
   const finding = { level: "error", code: "postflight_failed", message: "PPTX 回读检查失败" } as const
