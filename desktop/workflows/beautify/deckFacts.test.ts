@@ -128,6 +128,13 @@ it.each([
   expect(plan.palette).toEqual({ mode: "source-observed", colors: ["#FFFFFF", "#111827"] })
 })
 
+it("text takes as much of a new page as of the old slide", () => {
+  const canvas = { width: 960, height: 540 }
+  const identity = exampleIdentity(2, sizes([18]), canvas)
+  const files = { sourceFileName: "Old.pptx", sourceDigest: someDigest, library: exampleLibrary(undefined, canvas) }
+  expect(initialPlan(parseBeautifyContentLock({ identity, ...files })).typography.bodySizePx).toBe(32)
+})
+
 it("a plan warns of slides that are hard to redraw", () => {
   const full = { ...texts("a".repeat(701)), ...chart({ name: "a", values: [1] }), ...table([]) }
   const diagram = { diagrams: [{ diagram_id: "d", text_items: ["A"] }], lost_pictures: 2 }

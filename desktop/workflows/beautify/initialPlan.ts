@@ -29,14 +29,21 @@ export const initialPlan = ({
       mode: isSeen ? "source-observed" : "source-theme",
       ...(fonts.titleFont && { titleFont: fonts.titleFont }),
       ...(fonts.bodyFont && { bodyFont: fonts.bodyFont }),
-      bodySizePx: bodySizeOf(observedSizesPt[0] ?? bodySizePt),
+      bodySizePx: bodySizeOf(observedSizesPt[0] ?? bodySizePt, canvas.height),
     },
     warnings: slides.flatMap(warningsFor),
     acceptedWarningCodes: [],
   }
 }
 
-const bodySizeOf = (points: number | undefined) => (points ? Math.min(64, Math.max(12, (points * 4) / 3)) : 24)
+/** Of pages in either format. */
+const PAGE_HEIGHT = 720
+
+/** Old slides may measure less than the new pages, or more. Their text grows with them. */
+const bodySizeOf = (points: number | undefined, slideHeight: number) => {
+  if (!points) return 24
+  return Math.min(64, Math.max(12, (points * 4 * PAGE_HEIGHT) / (3 * slideHeight)))
+}
 
 const MOST_CHARACTERS = 700
 
