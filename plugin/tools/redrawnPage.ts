@@ -7,8 +7,8 @@ import type { PluginServices } from "../PluginServices.ts"
 import type { AdoptedPage } from "./adoptPictures.ts"
 
 /**
- * The page with the notes of the slide that it takes the place of, and hidden where that was. Refuses one that has lost something: at the export nobody
- * could mend it any more.
+ * The page with the notes of the slide that it takes the place of, and hidden where that was. Refuses one that has lost
+ * something: at the export nobody could mend it any more.
  */
 export const redrawnPage = async (
   { beautify: { artifacts, dazUrezid } }: PluginServices,
