@@ -1,6 +1,7 @@
 """Texts as people would have typed them: paragraphs that flow, real lists, and one box for one text."""
 import unittest
 
+from dazlib.line_joint import joint
 from dazlib.list_mark import list_marks, without_mark
 
 from .deck import NAMES
@@ -18,6 +19,19 @@ def spans(*lines: str) -> str:
     """The same in one element."""
     inner = "".join(f'<tspan x="100" dy="{28 if at else 0}">{line}</tspan>' for at, line in enumerate(lines))
     return f'<text x="100" y="100" {LOOK}>{inner}</text>'
+
+
+class Joints(unittest.TestCase):
+    def test_lines_are_joined_as_their_language_writes(self):
+        for above, below, between in (
+            ("我们的", "收入", ""),
+            ("これは", "ペン", ""),
+            ("저는", "학생입니다", " "),
+            ("our", "income", " "),
+            ("well-", "known", ""),
+        ):
+            with self.subTest(above):
+                self.assertEqual(joint(above, below), between)
 
 
 class Lists(unittest.TestCase):
