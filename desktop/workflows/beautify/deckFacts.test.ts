@@ -36,6 +36,13 @@ const table = (cells: readonly (readonly [number, number, string])[]) => ({
 it.each<[string, object, object, string | undefined]>([
   ["a text that stands there once instead of twice", texts("A", "A"), texts("A"), 'Missing: "A"'],
   ["another blank", texts("A"), texts(" A"), 'Missing: "A"; unexpected: " A"'],
+  ["a blank between words", texts("Ab c"), texts("A bc"), 'Missing: "Ab c"; unexpected: "A bc"'],
+  [
+    "blanks where lines were joined",
+    texts("使用Excel制作", "你好 世界", "2024-2025", "pre- and post"),
+    texts("使用 Excel 制作", "你好世界", "2024- 2025", "pre-and post"),
+    undefined,
+  ],
   [
     "a cell at another place",
     table([

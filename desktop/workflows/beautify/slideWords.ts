@@ -19,16 +19,20 @@ export interface WordDifference {
   readonly unexpected: readonly string[]
 }
 
+const dense = String.raw`\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Bopomofo}\u3000-\u303F\uFF00-\uFFEF“”‘’…—`
+const needlessBlanks = new RegExp(String.raw`(?<=[${dense}/–-]) +| +(?=[${dense}])`, "gu")
+
+/**
+ * A paragraph that is broken beside a Chinese character or a dash may get a blank there when its lines are joined, or lose
+ * one. Whoever draws a page can't tell.
+ */
+const whereverBroken = (text: string) => text.replaceAll(needlessBlanks, "")
+
 /** What would have to be added and taken away to get the expected texts, in any order. */
 export const multisetDifference = (expected: readonly string[], actual: readonly string[]): WordDifference => {
-  const left = new Map<string, number>()
-  for (const text of actual) left.set(text, (left.get(text) ?? 0) + 1)
-  const missing = expected.filter((text) => {
-    const count = left.get(text) ?? 0
-    if (count > 0) left.set(text, count - 1)
-    return count === 0
-  })
-  return { missing, unexpected: [...left].flatMap(([text, count]) => Array.from({ length: count }, () => text)) }
+  const left = Map.groupBy(actual, whereverBroken)
+  const missing = expected.filter((text) => left.get(whereverBroken(text))?.shift() === undefined)
+  return { missing, unexpected: [...left.values()].flat() }
 }
 
 export const isSame = ({ missing, unexpected }: WordDifference): boolean => missing.length + unexpected.length === 0
