@@ -60,6 +60,9 @@ it("says why a deck can't be taken, and offers to go on wherever a project stand
     false,
     false,
   ])
+  open("toolless")
+  await see(t("beautify.plan.runtimeUnavailable"))
+  expect(button(t("beautify.plan.confirm")).disabled).toBe(true)
   const waiting = open("settled")
   const start = vi.spyOn(waiting.vanteloWorkspaces, "startBeautify")
   await press(t("beautify.plan.confirm"))
