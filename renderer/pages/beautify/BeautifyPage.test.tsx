@@ -46,13 +46,15 @@ it("keeps a look that isn't saved while its user is elsewhere", async () => {
 
 it("says why a deck can't be taken, and offers to go on wherever a project stands still", async () => {
   const api = open("empty")
-  vi.spyOn(api.vanteloWorkspaces, "importBeautifySource").mockResolvedValueOnce({
-    schemaVersion: 1,
-    ok: false,
-    error: { code: "PLAN_BLOCKED" },
-  })
-  await press(t("beautify.source.choose"))
-  await see(t("beautify.source.refused"))
+  for (const [code, complaint] of [
+    ["PLAN_BLOCKED", "beautify.source.refused"],
+    ["RUNTIME_UNAVAILABLE", "workflow.failure.RUNTIME_UNAVAILABLE"],
+  ] as const) {
+    const refusal = { schemaVersion: 1, ok: false, error: { code } } as const
+    vi.spyOn(api.vanteloWorkspaces, "importBeautifySource").mockResolvedValueOnce(refusal)
+    await press(t("beautify.source.choose"))
+    await see(t(complaint))
+  }
 
   open("unreadable")
   await see(t("beautify.failed.title"))
