@@ -51,6 +51,11 @@ export class AuthError extends Schema.TaggedError<AuthError>()("AuthError", {
  */
 export const OAUTH_DUMMY_KEY = "tessaret-oauth-dummy-key"
 
+/** Somebody has edited the file by hand, perhaps. */
+class NotJSON extends Schema.TaggedError<NotJSON>()("NotJSON", {}) {
+  override readonly message = "it isn't JSON"
+}
+
 export interface Interface {
   readonly all: () => Effect.Effect<Credentials>
   /** The credential under exactly that key. */
@@ -114,15 +119,28 @@ export const layer = Layer.effect(
     const locks = yield* EffectFlock.Service
     const oneAtATime = Semaphore.makeUnsafe(1).withPermits(1)
 
-    const stored = readIfPresent(file).pipe(
-      Effect.map((text) => validEntries(parseObject(text))),
+    const text = Effect.map(readIfPresent(file), (text = "") => text)
+
+    const stored = Effect.gen(function* () {
+      const json = yield* text
+      const content = parseObject(json)
+      if (!content && json.trim()) return yield* new NotJSON()
+      return validEntries(content)
+    })
+
+    const readable = stored.pipe(
+      Effect.tapError(({ message }) => Effect.logWarning("the stored credentials can't be read", { file, message })),
+      Effect.orElseSucceed((): Credentials => ({})),
       Effect.provideService(FSUtil.Service, fs),
     )
+
+    /** It may hold the only copy of a key. */
+    const putAside = Effect.flatMap(text, (text) => replaceFile(`${file}.damaged`, text, ownerOnly))
 
     const all = Effect.fn("Auth.all")(() =>
       Effect.suspend(() => {
         const handedOver = inherited()
-        return handedOver ? Effect.succeed(handedOver) : Effect.orElseSucceed(stored, (): Credentials => ({}))
+        return handedOver ? Effect.succeed(handedOver) : readable
       }).pipe(Effect.map(concealAll)),
     )
 
@@ -132,6 +150,7 @@ export const layer = Layer.effect(
      */
     const change = (edit: (credentials: Credentials) => Credentials) =>
       stored.pipe(
+        Effect.catchTag("NotJSON", () => Effect.as(putAside, {})),
         Effect.flatMap((credentials) => replaceFile(file, JSON.stringify(edit(credentials), null, 2), ownerOnly)),
         Effect.provideService(FSUtil.Service, fs),
         locks.brief.withLock(`auth:${file}`),
