@@ -111,13 +111,14 @@ describe("credentials", () => {
     }),
   )
 
-  live("that can't be written say so", () =>
-    Effect.gen(function* () {
-      const fs = yield* FSUtil.Service
-      const { file, open } = yield* storeWith()
-      yield* fs.ensureDir(file)
-      const error = yield* Effect.flip(Auth.use.set("a", apiKey("1")).pipe(open))
-      assert.include(error, { _tag: "AuthError", message: "Failed to write auth data" })
-    }),
-  )
+  for (const path of ["data/auth.json/directory", "state"])
+    live(`that can't be written say so: something else stands at ${path}`, () =>
+      Effect.gen(function* () {
+        const fs = yield* FSUtil.Service
+        const { file, open } = yield* storeWith()
+        yield* fs.writeWithDirs(join(dirname(file), "..", path), "")
+        const error = yield* Effect.flip(Auth.use.set("a", apiKey("1")).pipe(open))
+        assert.include(error, { _tag: "AuthError", message: "Failed to write auth data" })
+      }),
+    )
 })

@@ -155,6 +155,8 @@ export const layer = Layer.effect(
         Effect.provideService(FSUtil.Service, fs),
         locks.brief.withLock(`auth:${file}`),
         oneAtATime,
+        // The locks may lie where somebody else has forbidden us to write.
+        Effect.catchDefect((defect) => Effect.fail(defect)),
         Effect.mapError((cause) => new AuthError({ message: "Failed to write auth data", cause })),
       )
 

@@ -3,13 +3,11 @@ import { Cause, Effect, Schema } from "effect"
 import * as Credential from "../Credential.ts"
 import { AuthorizationError } from "./integrationErrors.ts"
 
-export const toAuthorizationError = (cause: unknown) =>
+const toAuthorizationError = (cause: unknown) =>
   cause instanceof AuthorizationError ? cause : new AuthorizationError({ cause })
 
 export const askLogin = <A, R>(ask: () => Effect.Effect<A, unknown, R>): Effect.Effect<A, AuthorizationError, R> =>
-  Effect.catchCause(Effect.suspend(ask), (cause) =>
-    Cause.hasInterruptsOnly(cause) ? Effect.interrupt : Effect.fail(toAuthorizationError(Cause.squash(cause))),
-  )
+  Effect.catchCause(Effect.suspend(ask), (cause) => Effect.fail(toAuthorizationError(Cause.squash(cause))))
 
 const isLogin = Schema.is(Credential.OAuth)
 

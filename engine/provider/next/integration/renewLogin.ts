@@ -1,7 +1,7 @@
 import { Clock, Effect } from "effect"
 import type * as EffectFlock from "../../../foundation/lock/EffectFlock.ts"
 import type * as Credential from "../Credential.ts"
-import { askForTokens, toAuthorizationError } from "./askLogin.ts"
+import { askForTokens, askLogin } from "./askLogin.ts"
 import type { Login } from "./integrationDraft.ts"
 import { AuthorizationError } from "./integrationErrors.ts"
 
@@ -42,5 +42,5 @@ export const renewLogin = (
       yield* credentials.update(id, { value: renewed })
       return renewed
     })
-    return yield* locks.brief.withLock(renew, `credential:${id}`)
-  }).pipe(Effect.mapError(toAuthorizationError))
+    return yield* askLogin(() => locks.brief.withLock(renew, `credential:${id}`))
+  })
