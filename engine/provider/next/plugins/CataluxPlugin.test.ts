@@ -41,14 +41,14 @@ describe("the public catalogue", () => {
     Effect.gen(function* () {
       const { add, catalog, integration } = yield* nextMachine({
         catalogue: () => ({
-          acme: provider("acme", { env: ["ACME_KEY"], api: "https://acme" }),
+          acme: provider("acme", { env: ["ACME_ACCOUNT", "ACME_KEY"], api: "https://acme" }),
           free: provider("free"),
         }),
       })
       yield* add(CataluxPlugin)
       assert.deepStrictEqual(
         (yield* integration.list()).map(({ name, methods }) => ({ name, methods })),
-        [{ name: "ACME", methods: [{ type: "key" }, { type: "env", names: ["ACME_KEY"] }] }],
+        [{ name: "ACME", methods: [{ type: "key" }, { type: "env", names: ["ACME_KEY", "ACME_ACCOUNT"] }] }],
       )
       const available = catalog.provider.available()
       assert.deepStrictEqual(

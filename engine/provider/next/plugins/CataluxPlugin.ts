@@ -34,6 +34,12 @@ const layDownProvider = ({ provider }: CatalogDraft, { id, name, npm, api }: Cat
     draft.api = npm ? { type: "aisdk", package: npm, ...address } : { type: "native", ...address, settings: {} }
   })
 
+/** Some providers want an account or a region too, and name it first. The first variable that is set counts as the key. */
+const keysFirst = (names: ReadonlyArray<string>): ReadonlyArray<string> => {
+  const holdsKey = (name: string) => Number(/KEY|TOKEN|PAT$/.test(name))
+  return names.toSorted((one, other) => holdsKey(other) - holdsKey(one))
+}
+
 const declareIntegration = ({ update, method }: IntegrationDraft, { id, name, env = [] }: Catalux.Provider): void => {
   if (env.length === 0) return
   const integrationID = IntegrationID.make(id)
@@ -41,7 +47,7 @@ const declareIntegration = ({ update, method }: IntegrationDraft, { id, name, en
     ref.name = name
   })
   method.update({ integrationID, method: { type: "key" } })
-  method.update({ integrationID, method: { type: "env", names: [...env] } })
+  method.update({ integrationID, method: { type: "env", names: keysFirst(env) } })
 }
 
 const { Array, Record, String, Unknown } = Schema
