@@ -93,7 +93,7 @@ it.effect("goes without a transform that fails, until it succeeds", () =>
   }),
 )
 
-it.effect("waits for a transform that never ends: once for long, then only for a moment", () =>
+it.effect("waits for a transform that never ends: for long once, then for seconds", () =>
   Effect.gen(function* () {
     const { state, add } = listOf()
     const plugin = yield* Scope.make()
@@ -106,7 +106,7 @@ it.effect("waits for a transform that never ends: once for long, then only for a
     const next = yield* Effect.forkChild(add("next"))
     yield* TestClock.adjust("30 seconds")
     yield* Fiber.join(stuck)
-    yield* TestClock.adjust("1 second")
+    yield* TestClock.adjust("5 seconds")
     yield* Fiber.join(next)
     assert.deepStrictEqual(state.get(), ["next", "end"])
     yield* Scope.close(plugin, Exit.void)

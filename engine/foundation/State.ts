@@ -76,8 +76,8 @@ export const create = <A, Draft>({ initial, draft, finalize, announce }: Definit
       transform.isSlow = true
       return Effect.fail("it takes too long")
     }
-    // Everybody else waits meanwhile: a long time once, then only for a moment.
-    const duration = transform.isSlow ? "1 second" : "30 seconds"
+    // Everybody else waits meanwhile. One that has a list to fetch still gets the time for it.
+    const duration = transform.isSlow ? "5 seconds" : "30 seconds"
     return Effect.suspend(() => transform.update(draft(value)) ?? Effect.void).pipe(
       Effect.timeoutOrElse({ duration, orElse: giveUp }),
       Effect.withSpan("State.reload.update"),
