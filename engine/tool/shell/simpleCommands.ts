@@ -11,15 +11,18 @@ interface Dialect {
   readonly isPlain: boolean
   /** Whether a single quote is only a character in `"${x:-'}"`. */
   readonly hasLiteralQuotes: boolean
+  /** Whether heredocs lose their texts between `((` and `) )`, and what stands there is run. */
+  readonly losesHeredocs: boolean
 }
 
-const bash: Dialect = { isPlain: false, hasLiteralQuotes: false }
-const plain: Dialect = { isPlain: true, hasLiteralQuotes: true }
+const bash: Dialect = { isPlain: false, hasLiteralQuotes: false, losesHeredocs: false }
+const newerBash: Dialect = { ...bash, losesHeredocs: true }
+const plain: Dialect = { isPlain: true, hasLiteralQuotes: true, losesHeredocs: false }
 
 /** Several shells are called `sh`, and bash is one of them. */
 const dialects: Readonly<Record<string, ReadonlyArray<Dialect>>> = {
-  bash: [bash],
-  sh: [bash, plain],
+  bash: [bash, newerBash],
+  sh: [bash, newerBash, plain],
   dash: [bash, plain],
   ash: [bash, plain],
 }
@@ -59,6 +62,9 @@ const redirection = /<<<|<<-?|<>|<&|>>|>\||>&|&>>?|<|>/y
 const separator = /;;&?|;&|[;&|]/y
 const assignment = /^[A-Za-z_]\w*(?:\[.*\])?\+?=/s
 const array = /^[A-Za-z_]\w*(?:\[.*\])?\+?=$/s
+const variable = /^[A-Za-z_]\w*$/
+/** A variable's place or value, of which bash may evaluate also what stands in single quotes. */
+const evaluated = /^['"]?[A-Za-z_]\w*(?:\[|\+?=)/
 /** Behind some operators single quotes mean something also within double ones. */
 const parameter = /[!#]?(?:\w+|[@*#?$!-])(?=(?:\[[^\]]*\])?([#%/^,]?))/y
 
@@ -77,9 +83,13 @@ class ShellReader {
   private at = 0
   /** How many parentheses are open. */
   private depth = 0
+  /** How many `$(` are open: their end ends a heredoc too. */
+  private substitutions = 0
   private readonly heredocs: Array<Heredoc> = []
   /** Where `((` opens two subshells instead of arithmetic. */
   private readonly subshells = new Set<number>()
+  /** How far the last of them reaches. */
+  private subshellEnd = 0
   private readonly text: string
   private readonly placeOf: Passage["placeOf"]
   private readonly found: Map<number, string>
@@ -155,6 +165,7 @@ class ShellReader {
     if (list.isTarget) return true
     this.take(blanks)
     const word = joinLines(this.readWord())
+    if (word === "") return true
     this.heredocs.push({
       name: withoutQuotes(word),
       isLiteral: /['"\\]/.test(word),
@@ -167,10 +178,11 @@ class ShellReader {
     const start = this.at
     const isFirst = list.name === undefined && !list.isValues && !list.isTarget
     if (isFirst && this.take(/!(?=\()/y)) return
-    const word = this.readWord()
+    const word = this.readWord(isFirst)
     const isDescriptor = /^(?:\d+|\{\w+\})$/.test(word) && "<>".includes(this.next || " ")
     if (isFirst && isDescriptor) list.redirection ??= start
-    if (isFirst && !isDescriptor && !assignment.test(word) && !this.readKeyword(word, list)) list.name = start
+    const isKeyword = () => list.redirection === undefined && this.readKeyword(word, list)
+    if (isFirst && !isDescriptor && !assignment.test(word) && !isKeyword()) list.name = start
     list.isTarget = false
     if (this.at === start) this.at++
   }
@@ -239,7 +251,9 @@ class ShellReader {
   /** The texts whose names stand in the line follow it. */
   private readLineEnd(): boolean {
     if (!this.take(/\n/y)) return false
-    for (const heredoc of this.heredocs.splice(0)) this.readHeredoc(heredoc)
+    const heredocs = this.heredocs.splice(0)
+    if (this.dialect.losesHeredocs && this.at < this.subshellEnd) return true
+    for (const heredoc of heredocs) this.readHeredoc(heredoc)
     return true
   }
 
@@ -251,7 +265,7 @@ class ShellReader {
       const line = this.take(isLiteral ? /[^\n]*\n?/y : /(?:[^\n\\]|\\[^]?)*\n?/y)?.[0] ?? ""
       const joined = (isLiteral ? line : joinLines(line)).replace(isIndented ? /^\t+/ : "", "")
       if (joined.replace(/\n$/, "") === name) break
-      const isClosed = name !== "" && joined.startsWith(`${name})`)
+      const isClosed = this.substitutions > 0 && name !== "" && joined.startsWith(`${name})`)
       if (isClosed) this.at = end + line.indexOf(")")
       if (isClosed) break
       end = this.at
@@ -260,15 +274,20 @@ class ShellReader {
   }
 
   /** Up to where a word ends; what is substituted in it is read too. */
-  private readWord(): string {
+  private readWord(isFirst = false): string {
     const start = this.at
     while (this.next) {
       const before = this.text.slice(start, this.at)
       if (this.take(before === "" ? /[<>=]\(/y : /[<>]\(/y)) this.readList(")")
+      else if (isFirst && !this.dialect.isPlain && variable.test(before) && this.take(/\[/y)) this.readText("]")
       else if (/[\s;&|<>)]/.test(this.next)) break
       else if (this.next === "(") {
         if (!this.readParentheses(before)) break
-      } else if (!this.readSingleQuoted()) this.readCharacter(false)
+      } else {
+        const quote = this.at
+        if (!this.readSingleQuoted()) this.readCharacter(false)
+        else if (evaluated.test(this.text.slice(start, this.at))) this.within(quote + 1, this.at - 1).readText("")
+      }
     }
     return this.text.slice(start, this.at)
   }
@@ -282,9 +301,19 @@ class ShellReader {
     const isArray = array.test(before)
     if (!isArray && !/[?*+@!]$/.test(before)) return false
     this.at++
-    if (isArray) this.readValues(")")
+    if (isArray) this.readArray()
     else this.readText(")")
     return true
+  }
+
+  /** After a mistake in it, bash goes on with the next line. */
+  private readArray(): void {
+    for (this.skipSpace(); this.next && this.readWord() !== ""; this.skipSpace());
+    if (this.take(/\)/y)) return
+    this.heredocs.length = 0
+    const start = this.at
+    this.take(/[^\n]*/y)
+    this.within(start, this.at).readList()
   }
 
   /** Text in which only substitutions mean something, up to the closing character that has no opening one. */
@@ -318,14 +347,25 @@ class ShellReader {
   private readSubstitution(isQuoted: boolean): void {
     this.at++
     if (this.readArithmetic()) return
-    if (this.take(/\(/y)) this.readList(")")
+    if (this.take(/\(/y)) this.readCommands()
     else if (this.take(/\{(?=[\s|(])\|?/y)) this.readList("}")
     else if (this.take(/\{/y)) this.readParameter(isQuoted)
-    else if (this.take(/\[/y)) this.readText("]")
+    else if (!this.dialect.isPlain && this.take(/\[/y)) this.readText("]")
+  }
+
+  /** Those of `$(…)`. Plain shells don't look behind it for the texts of its heredocs. */
+  private readCommands(): void {
+    const pending = this.heredocs.length
+    this.substitutions++
+    this.readList(")")
+    this.substitutions--
+    if (this.dialect.isPlain) this.heredocs.splice(pending)
   }
 
   private readParameter(isQuoted: boolean): void {
-    const operator = this.take(parameter)?.[1] ?? ""
+    const name = this.take(parameter)
+    if (name && this.take(/\[/y)) this.readText("]")
+    const operator = name?.[1] ?? ""
     while (this.next && this.next !== "}") {
       const start = this.at
       if ((!isQuoted || !this.dialect.hasLiteralQuotes || operator !== "") && this.readSingleQuoted()) {
@@ -344,6 +384,7 @@ class ShellReader {
     this.readText(")")
     if (this.take(/\)/y)) return true
     this.subshells.add(start)
+    this.subshellEnd = Math.max(this.subshellEnd, this.at)
     this.at = start
     return false
   }
