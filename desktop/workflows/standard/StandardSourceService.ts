@@ -102,8 +102,10 @@ export class StandardSourceService {
     const way = previousProject.status === "CREATED" ? (["IMPORTING"] as const) : []
     const { project, events } = moveProject({ ...previousProject, updatedAt: at }, way, { at, id })
     const hasPrimary = known.some(({ enabled, primary }) => enabled && primary)
+    // Documents of one import are listed by their ids, and shall stand as their user has picked them.
+    const ids = copies.map(() => id()).toSorted()
     const sources = copies.map(({ name, originalPath, relativePath, size }, index): ProjectSourceRecord => ({
-      id: id(),
+      id: ids[index]!,
       projectId: project.id,
       name,
       originalPath,

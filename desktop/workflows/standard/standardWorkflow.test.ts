@@ -294,4 +294,11 @@ describe("documents", () => {
     const primaries = (await standard.load()).sources.filter(({ primary }) => primary)
     expect(primaries).toMatchObject([{ name: "a.md" }])
   })
+
+  it("stand in the order in which they were picked", async () => {
+    await using standard = await openStandardProject()
+    const names = [9, 2, 7, 1, 8, 3, 5].map((chapter) => `chapter ${chapter}.md`)
+    await standard.add(Object.fromEntries(names.map((name) => [name, name])))
+    expect((await standard.load()).sources.map(({ name }) => name)).toEqual(names)
+  })
 })
