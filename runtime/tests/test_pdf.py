@@ -37,6 +37,13 @@ class PdfText(unittest.TestCase):
         lines += [line(320, 711 - 16 * n, text) for n, text in enumerate(short)]
         self.assertEqual(markdown(self, "pdf", pdf(lines)), f"{' '.join(COLUMN)}\n\n{' '.join(short)}\n")
 
+    def test_columns_end_where_a_wide_gap_goes_over_both(self):
+        boxes = [line(40, 760, "91 %", 20), line(320, 760, "320", 20), line(40, 745, "stay"), line(320, 745, "are new")]
+        lines = [line(40, 700 - 12 * n, text) for n, text in enumerate(COLUMN)]
+        lines += [line(320, 700 - 12 * n, text) for n, text in enumerate(SECOND)]
+        text = markdown(self, "pdf", pdf([*boxes, *lines]))
+        self.assertIn(f"| stay | are new |\n\n{' '.join(COLUMN)}\n\n{' '.join(SECOND)}", text)
+
     def test_what_stands_over_columns_is_whole_and_entries_in_them_too(self):
         words = "This line goes over both of the columns, as the beginning of a text on the first page often does, and"
         lines = [line(40, 740, words), line(40, 728, "ends here.")]
