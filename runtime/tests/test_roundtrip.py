@@ -456,9 +456,12 @@ class Delivery(unittest.TestCase):
 
     def test_remarks_name_their_slides(self):
         lost = shape(2, paragraph(run("Hi", '<a:rPr><a:latin typeface="My Own"/></a:rPr>')), place(2000, 0, 50, 50))
-        found = self.check(changed(foreign_deck(shape(2, "a"), lost), "<p:sld ", '<p:sld show="0" '))
+        said = {"ppt/comments/comment1.xml": '<p:cmLst xmlns:p="p"/>'}
+        deck = foreign_deck(shape(2, "a"), lost, parts=said, relations={"rId7": ("comments", "../comments/comment1.xml")})
+        found = self.check(changed(deck, "<p:sld ", '<p:sld show="0" '))
         self.assertEqual((found["errors"], found["slides"]["count"]), ([], 2))
         messages = {remark["code"]: remark["message"] for remark in found["advisories"]}
         self.assertIn("第 1 页", messages["slide_hidden"])
+        self.assertIn("第 1、2 页", messages["comments_inside"])
         self.assertIn("第 2 页", messages["text_off_slide"])
         self.assertIn("My Own", messages["font_uncommon"])

@@ -18,6 +18,7 @@ FAULTS = {
 }
 REMARKS = {
     "slide_hidden": "{slides}是隐藏页，放映时不会显示",
+    "comments_inside": "{slides}还有批注，发送前请确认",
     "text_off_slide": "{slides}有文字位于页面之外：{subjects}",
     "font_uncommon": "其他电脑上可能没有这些字体：{subjects}",
     "picture_large": "{slides}有超过 10 MB 的图片，文件会很大",

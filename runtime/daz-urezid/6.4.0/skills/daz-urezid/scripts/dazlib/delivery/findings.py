@@ -65,6 +65,8 @@ def slide_remarks(deck: Deck, slide: Slide) -> Iterator[Finding]:
             yield from (Finding("font_uncommon", font) for font in fonts if font and not is_safe(font))
         if thing.picture and deck.package.sizes.get(thing.picture.part, 0) > LARGE_PICTURE:
             yield Finding("picture_large", thing.picture.part, slide.number)
+    if deck.package.related(slide.part, "comments"):
+        yield Finding("comments_inside", slide.part, slide.number)
     for relation in deck.package.relations(slide.part).values():
         if relation.is_external and (relation.kind != "hyperlink" or not _is_on_the_web(relation.target)):
             yield Finding("file_outside", relation.target, slide.number)
