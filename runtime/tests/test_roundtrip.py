@@ -366,6 +366,15 @@ class Roundtrip(unittest.TestCase):
             if name.endswith(".rels"):
                 self.assertNotIn(b'"slide1.xml"', deck.read(name))
 
+    def test_a_show_of_some_old_slides_becomes_one_of_all(self):
+        namespace = 'xmlns:p="http://schemas.openxmlformats.org/presentationml/2006/main"'
+        settings = f'<p:presentationPr {namespace}><p:showPr><p:sldRg st="2" end="2"/></p:showPr></p:presentationPr>'
+        deck = foreign_deck(shape(2, "one"), shape(2, "two"), parts={"ppt/presProps.xml": settings})
+        link = '<Relationship Id="rId90" Type="x/presProps" Target="presProps.xml"/></Relationships>'
+        workspace = Workspace(self, changed(deck, "</Relationships>", link, "_rels/presentation.xml.rels"))
+        workspace.plan((2, None), (1, None))
+        self.assertIn(b"<p:showPr><p:sldAll/></p:showPr>", workspace.export().read("ppt/presProps.xml"))
+
     def test_the_old_preview_goes_with_the_old_first_slide(self):
         relations = (
             '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1"'

@@ -2,15 +2,17 @@
 from collections.abc import Sequence
 from copy import deepcopy
 
+from lxml import etree
 from lxml.etree import _Element as Element
 
 from ..reading.deck import Deck
 from ..reading.names import local, whole
 from ..safe_xml import as_utf8, parse_xml
-from .deck_file import DeckFile, written_xml
+from .deck_file import DeckFile, parts_of, written_xml
 
 FIRST_ID = 256
 SECTIONS = "sectionLst"
+CHOSEN = ("sldRg", "custShow")
 
 
 def order_slides(source: Deck, target: DeckFile, slides: Sequence[str]) -> None:
@@ -34,9 +36,20 @@ def order_slides(source: Deck, target: DeckFile, slides: Sequence[str]) -> None:
     _forget(root, {keys[part] for part in gone})
     target.write(source.part, written_xml(root))
     target.retarget(source.part, dict.fromkeys(gone))
+    _show_all(target, next(parts_of(target.relations(source.part), "presProps"), None))
     for part in target.reachable() - set(gone):
         _redirect_links(target, part, gone, slides)
     target.leave_out(before - target.reachable())
+
+
+def _show_all(target: DeckFile, settings: str | None) -> None:
+    """A show that was set to some of the old slides would begin or end at any of the new ones."""
+    root = parse_xml(as_utf8(target.read(settings))) if settings else None
+    chosen = [part for part in root.iterfind("{*}showPr/*") if local(part) in CHOSEN] if root is not None else []
+    for part in chosen:
+        part.getparent().replace(part, etree.Element(f"{{{etree.QName(part).namespace}}}sldAll"))
+    if chosen:
+        target.write(settings, written_xml(root))
 
 
 def _redirect_links(target: DeckFile, part: str, gone: Sequence[str], slides: Sequence[str]) -> None:
