@@ -212,13 +212,17 @@ class Roundtrip(unittest.TestCase):
         words = "A few words more. "
         old = foreign_deck(shape(2, paragraph(run(words * 9)), holder='type="body" idx="1"'))
         below = changed(old, plain, fits(""), master)
+        # As most programs offer titles: two lines fit.
+        title = shape(2, paragraph(run("Old")), place(88, 38, 1104, 139), body=fits(""))
+        title = title.replace("<a:r>", '<a:r><a:rPr sz="4400"/>')
         own = changed(old, plain, fits(' fontScale="40000" lnSpcReduction="20000"'))
         for name, deck, text, found in (
             ("as long", changed(old, plain, fits("")), words * 10, fits("")),
-            ("longer", changed(old, plain, fits("")), words * 60, fits(' fontScale="47500"')),
+            ("longer", changed(old, plain, fits("")), words * 60, fits(' fontScale="55000"')),
             ("shorter", own, words, fits("")),
-            ("longer, as the master says", below, words * 60, fits(' fontScale="47500"')),
+            ("longer, as the master says", below, words * 60, fits(' fontScale="55000"')),
             ("longer, without shrinking", old, words * 60, plain),
+            ("two lines of a title", foreign_deck(title), words * 4, fits("")),
         ):
             with self.subTest(name):
                 workspace = Workspace(self, deck)

@@ -75,7 +75,8 @@ def _largest(sizes: Sequence[float], widths: Sequence[float], width: float, heig
     """The scale at which lines just fit into a box."""
     pitch = LINE_HEIGHT * sum(sizes) / len(sizes)
     scales = (percent / 100 for percent in range(400, 10, -2))
-    return next((s for s in scales if s * pitch * _rows([s * each for each in widths], width) <= height), 0.1)
+    room = CLOSER * height
+    return next((s for s in scales if s * pitch * _rows([s * each for each in widths], width) <= room), 0.1)
 
 
 def _measured(old: Sequence[Line], texts: Sequence[str], scale: float = 1.0) -> tuple[list[float], list[float]]:
