@@ -67,8 +67,8 @@ def fitting_scale(thing: SlideObject, texts: Sequence[str]) -> float:
     if body.scale == 1:
         # There may have been room left.
         before = min(1.0, before)
-    wanted = min(1.0, body.scale * after / before)
-    return body.scale if wanted == body.scale else next((scale for scale in SCALES if scale <= wanted), SCALES[-1])
+    wanted = body.scale * (after / before)
+    return max((scale for scale in (*SCALES, body.scale) if scale <= wanted), default=SCALES[-1])
 
 
 def _largest(sizes: Sequence[float], widths: Sequence[float], width: float, height: float) -> float:
