@@ -2,11 +2,13 @@
 import datetime
 import re
 from collections.abc import Iterator, Sequence
+from contextlib import suppress
 from math import isfinite
 from typing import NamedTuple
 
 from lxml.etree import _Element as Element
 
+from .damaged_deck import DamagedDeck
 from .names import NAMES, local, number, whole
 from .package import Package
 
@@ -52,9 +54,9 @@ class Chart(NamedTuple):
 def read_chart(package: Package, part: str) -> Chart:
     """With the words that somebody has drawn on it, which lie in a part of their own."""
     chart, drawn = chart_of(part, package.xml(part)), package.related(part, "chartUserShapes")
-    if not drawn or not package.find(drawn):
-        return chart
-    return chart._replace(remarks=[*chart.remarks, *_lines(package.xml(drawn))])
+    with suppress(DamagedDeck):
+        return chart._replace(remarks=[*chart.remarks, *_lines(package.xml(drawn))]) if drawn else chart
+    return chart
 
 
 def chart_of(part: str, root: Element) -> Chart:
