@@ -95,12 +95,14 @@ class TemplateImport(unittest.TestCase):
         self.assertEqual(manifest["slides"][0]["placeholders"], [title])
         self.assertIsNone(CUT.search(svg))
 
-    def test_a_picture_that_is_too_large_is_not_retained(self):
+    def test_takes_over_no_picture_of_a_single_slide_and_no_huge_one(self):
         picture = {"logo": ("image", "../media/ground.png")}
-        parts = {"ppt/media/ground.png": bytes((20 << 20) + 1)}
-        manifest = self.import_deck(foreign_deck(shape(2, "A"), shape(2, "B"), parts=parts, relations=picture))
-        self.assertEqual((manifest["assets"]["common"], manifest["retained"]), (["ground.png"], []))
-        self.assertEqual(list((self.folder / "images").iterdir()), [])
+        for size, slides, common in ((9, "A", []), ((20 << 20) + 1, "AB", ["ground.png"])):
+            parts = {"ppt/media/ground.png": bytes(size)}
+            deck = foreign_deck(*(shape(2, words) for words in slides), parts=parts, relations=picture)
+            manifest = self.import_deck(deck)
+            self.assertEqual((manifest["assets"], manifest["retained"]), ({"common": common, "all": ["ground.png"]}, []))
+            self.assertEqual(list((self.folder / "images").iterdir()), [])
 
     def test_draws_tables_with_the_colours_of_their_cells(self):
         filled = (

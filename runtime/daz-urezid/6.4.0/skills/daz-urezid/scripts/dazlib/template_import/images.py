@@ -36,11 +36,11 @@ def images_of(deck: Deck, slides: Sequence[Slide], above: Sequence[Sheet]) -> Im
         for part in parts
         if part in on_others or (len(slides) > 1 and 2 * sum(part in found for found in on_slides) >= len(slides))
     ]
-    retained = [part for part in common if files[part].lower().endswith(RETAINABLE) and fits(deck.package, part)]
+    retained = [part for part in common if files[part].lower().endswith(RETAINABLE) and _fits(deck.package, part)]
     return Images(files, [files[part] for part in common], [files[part] for part in retained])
 
 
-def fits(package: Package, part: str) -> bool:
+def _fits(package: Package, part: str) -> bool:
     return package.sizes.get(package.find(part) or "", 0) <= LARGEST
 
 

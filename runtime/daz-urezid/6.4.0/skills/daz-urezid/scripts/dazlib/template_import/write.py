@@ -9,7 +9,7 @@ from ..command import Failure
 from ..reading.deck import Deck, Slide, read_deck
 from ..reading.sheet import Sheet
 from ..replaced_file import write_json
-from .images import Images, fits, images_of
+from .images import Images, images_of
 from .manifest import SLIDES_WITH_PICTURES, manifest, native_structure
 from .sheet_picture import SheetPicture
 
@@ -51,7 +51,8 @@ def _draw(deck: Deck, sheets: Sequence[Sheet], images: Images, folder: Path) -> 
     (folder / "svg").mkdir()
     (folder / "images").mkdir()
     for part, file in images.files.items():
-        if fits(deck.package, part):
+        # Others only need a name, by which they are recognised.
+        if file in images.retained:
             (folder / "images" / file).write_bytes(deck.package.read(part))
     files = {}
     for number, sheet in enumerate(sheets, 1):
