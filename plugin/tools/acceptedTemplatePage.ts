@@ -37,12 +37,14 @@ export const acceptedTemplatePage = (
   const svg = canonical(written, role)
   const page = { pageNumber, role, svg }
   const size = Buffer.byteLength(svg)
-  const limit = LARGEST_TEMPLATE_PAGE / 2 ** 10
+  const tooLarge = `${name} has ${Math.ceil(size / 2 ** 10)} KiB, and may have ${LARGEST_TEMPLATE_PAGE / 2 ** 10}`
+  // It has to be drawn anew. To look through all of it could take minutes.
+  if (size > 10 * LARGEST_TEMPLATE_PAGE) throw new Error(tooLarge)
   const complaints = [
     ...unsafe(svg),
     ...complaintsAbout(page),
     ...(canvas && !fills(svg, canvas) ? [`${name} must have viewBox="${viewBoxOf(canvas)}"`] : []),
-    ...(size > LARGEST_TEMPLATE_PAGE ? [`${name} has ${Math.ceil(size / 2 ** 10)} KiB, and may have ${limit}`] : []),
+    ...(size > LARGEST_TEMPLATE_PAGE ? [tooLarge] : []),
     ...sourceWords(name, svg, policy),
   ]
   if (complaints.length > 0) throw new Error(complaints.join("; "))
