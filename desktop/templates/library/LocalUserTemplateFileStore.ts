@@ -26,6 +26,7 @@ export interface DraftWorkspace {
  */
 export class LocalUserTemplateFileStore {
   readonly #root: string
+  #opening: Promise<TemplateRoots> | undefined
 
   constructor(templatesRoot: string) {
     this.#root = requireAbsolute("Templates root", templatesRoot)
@@ -165,7 +166,15 @@ export class LocalUserTemplateFileStore {
     })
   }
 
-  async #roots(): Promise<TemplateRoots> {
+  /** Pages ask for all templates every second: what is asked at once looks for the folders together. */
+  #roots(): Promise<TemplateRoots> {
+    this.#opening ??= this.#open().finally(() => {
+      this.#opening = undefined
+    })
+    return this.#opening
+  }
+
+  async #open(): Promise<TemplateRoots> {
     await mkdir(this.#root, { recursive: true })
     const all = await realpath(this.#root)
     const open = async (name: string) => {
