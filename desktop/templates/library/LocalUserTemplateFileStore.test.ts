@@ -109,7 +109,7 @@ it("a start removes what was being made when the last run ended, and no work tha
   using store = open()
   for (const id of ["known", "half-copied", "lost"]) await store.files.createDraft(id, store.at("deck.pptx"))
   mkdirSync(store.at("templates/drafts/lost/analysis"))
-  mkdirSync(store.at("templates/staging/migration-one-1"))
+  for (const name of ["migration-one-1", "deleted-two-1"]) mkdirSync(store.at(`templates/staging/${name}`))
   // What a file manager leaves is none of ours, and in nobody's way.
   writeFileSync(store.at("templates/drafts/.DS_Store"), "")
   await store.files.removeAbandoned(["known"])

@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto"
-import { constants } from "node:fs"
+import { constants, renameSync } from "node:fs"
 import { copyFile, mkdir, readdir, realpath, rm } from "node:fs/promises"
 import { extname, join } from "node:path"
 import { copyOwnedTree } from "../../files/copyOwnedTree.ts"
+import { onceReleased } from "../../files/onceReleased.ts"
 import { isInside, requireAbsolute } from "../../files/paths.ts"
 import { WINDOWS_RESERVED_NAME } from "../../files/sanitizeFilename.ts"
 import { inTurn } from "../../lifecycle/project/inTurn.ts"
@@ -12,6 +13,9 @@ import { logo, requireInput, source } from "./draftInputs.ts"
 import { type PublishedWorkspace, repairReplacement, replaceTemplate, type TemplateRoots } from "./replaceTemplate.ts"
 
 const SOURCE_DECK = "original.pptx"
+
+/** Beginnings of names in the staging folder. */
+const [COPY, DELETED] = ["migration-", "deleted-"]
 
 const draftFolders = ["source", "templates", "images", "icons", "previews"]
 
@@ -73,7 +77,7 @@ export class LocalUserTemplateFileStore {
   stageTemplateMigration(templateId: string): Promise<{ readonly stagingId: string; readonly workspaceRoot: string }> {
     return this.#withTemplate(templateId, async ({ library, staging }) => {
       const template = await requireOwnedFolder(library, templateId)
-      const stagingId = `migration-${templateId}-${randomUUID()}`
+      const stagingId = `${COPY}${templateId}-${randomUUID()}`
       const workspaceRoot = join(staging, stagingId)
       try {
         await copyOwnedTree(template, workspaceRoot)
@@ -88,7 +92,7 @@ export class LocalUserTemplateFileStore {
   publishTemplateMigration(templateId: string, stagingId: string): Promise<PublishedWorkspace> {
     requireSafeId(stagingId)
     return this.#withTemplate(templateId, async (roots) => {
-      if (!stagingId.startsWith(`migration-${templateId}-`)) throw new Error("Template migration staging ID is invalid")
+      if (!stagingId.startsWith(`${COPY}${templateId}-`)) throw new Error("Template migration staging ID is invalid")
       return replaceTemplate(roots, templateId, await requireOwnedFolder(roots.staging, stagingId))
     })
   }
@@ -119,7 +123,14 @@ export class LocalUserTemplateFileStore {
   }
 
   deleteTemplate(templateId: string): Promise<void> {
-    return this.#withTemplate(templateId, ({ library }) => removeOwnedFolder(library, templateId))
+    return this.#withTemplate(templateId, async ({ library, staging }) => {
+      if (!(await findOwnedFolder(library, templateId))) return
+      // It goes as a whole or stays as it is: half a template would still be offered.
+      const name = `${DELETED}${templateId}-${randomUUID()}`
+      onceReleased(() => renameSync(join(library, templateId), join(staging, name)))
+      // What is left of it goes with the next start.
+      await removeOwnedFolder(staging, name).catch(() => {})
+    })
   }
 
   async deleteDraft(draftId: string): Promise<void> {
@@ -130,8 +141,8 @@ export class LocalUserTemplateFileStore {
   /** Removes what an earlier run of the application was making when it ended. Nothing may be under way yet. */
   async removeAbandoned(draftIds: readonly string[]): Promise<void> {
     const { drafts, staging } = await this.#roots()
-    const copies = (await foldersIn(staging)).filter((name) => name.startsWith("migration-"))
-    for (const name of copies) await removeOwnedFolder(staging, name)
+    const leftovers = (await foldersIn(staging)).filter((name) => name.startsWith(COPY) || name.startsWith(DELETED))
+    for (const name of leftovers) await removeOwnedFolder(staging, name)
     for (const name of await foldersIn(drafts)) {
       // One that has been read had a record. If that is lost, the work in it needn't be.
       const wasRead = (await readdir(join(drafts, name))).includes("analysis")
