@@ -95,6 +95,7 @@ class Intake(unittest.TestCase):
         _, (slide,) = self.take_in(content + edges)
         self.assertEqual([slot["text"] for slot in slide["slots"]], ["Plan", "Grow fast", "两行中文", "Smith"])
         self.assertEqual(slide["slots"][3]["written"], "A. Smith")
+        self.assertEqual([slot["slot_id"] for slot in slide["slots"]], ["title1.1", "text2.1", "text2.2", "text2.3"])
 
     def test_signs_that_only_some_fonts_have_are_those_of_all(self):
         wingdings = '<a:rPr><a:latin typeface="Wingdings"/></a:rPr>'

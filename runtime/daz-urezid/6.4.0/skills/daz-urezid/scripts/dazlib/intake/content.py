@@ -1,12 +1,12 @@
 """The words and numbers of one slide."""
-from collections.abc import Iterator, Sequence
+from collections.abc import Iterable, Iterator, Sequence
 from typing import Any
 
 from ..old_signs import legible
 from ..page_number import page_numbers
 from ..reading.chart import Chart
 from ..reading.deck import Deck, Slide, SlideObject
-from ..reading.sheet import SMALL
+from ..reading.sheet import SMALL, TITLES
 from ..reading.table import Table
 from ..reading.text import TextBody
 from .chart_data import chart_data, chart_words
@@ -24,14 +24,12 @@ def slide_content(deck: Deck, slide: Slide, count: int) -> dict[str, Any]:
     return {
         "slide_index": slide.number,
         "page_type": page_type(slide, count),
-        "slots": [
-            {"slot_id": f"text{number}", **_text_entry(text)} for number, text in enumerate(slots, 1) if compared(text)
-        ],
+        "slots": [{"slot_id": place, **_text_entry(text)} for place, text in slots if compared(text)],
         "tables": [
             {"table_id": f"table{number}", "rows": _rows(thing.table, slide.number)}
             for number, thing in enumerate((thing for thing in things if thing.table), 1)
         ],
-        "charts": [{"chart_id": f"chart{number}", **held} for number, held in enumerate(filter(None, data), 1)],
+        "charts": [{"chart_id": f"chart{number}", **held} for number, held in enumerate(data, 1) if held],
         "diagrams": [
             {"diagram_id": f"diagram{number}", "text_items": words}
             for number, words in enumerate(filter(None, diagrams), 1)
@@ -46,8 +44,8 @@ def _text_entry(text: str) -> dict[str, str]:
     return {"text": compared(text)} if compared(text) == text else {"text": compared(text), "written": text}
 
 
-def _texts(things: Sequence[SlideObject], number: int, height: float) -> Iterator[str]:
-    """One for each paragraph, without the number of the slide."""
+def _texts(things: Sequence[SlideObject], number: int, height: float) -> Iterator[tuple[str, str]]:
+    """One for each paragraph, without the number of the slide. Those of one box have names that begin alike."""
     written = [
         (thing, [text for paragraph in thing.text.paragraphs if (text := written_text(paragraph, number))])
         for thing in things
@@ -56,14 +54,19 @@ def _texts(things: Sequence[SlideObject], number: int, height: float) -> Iterato
     single = [(thing, texts[0]) for thing, texts in written if len(texts) == 1 and thing.frame]
     counted = page_numbers([(text, thing.frame.bounds.center[1]) for thing, text in single], number, height)
     left_out = {id(single[at][0]) for at in counted}
-    for thing, texts in written:
-        yield from texts if id(thing) not in left_out else ()
+    boxes = [(thing, texts) for thing, texts in written if texts and id(thing) not in left_out]
+    for box, (thing, texts) in enumerate(boxes, 1):
+        yield from _placed(f"{'title' if thing.placeholder in TITLES else 'text'}{box}", texts)
 
 
-def _chart_texts(charts: Sequence[Chart]) -> Iterator[str]:
+def _chart_texts(charts: Sequence[Chart]) -> Iterator[tuple[str, str]]:
     """Titles and remarks, which a page writes beside the data."""
-    for chart in charts:
-        yield from filter(None, map(plain, [chart.title, *chart.remarks]))
+    for number, chart in enumerate(charts, 1):
+        yield from _placed(f"chart{number}", map(plain, [chart.title, *chart.remarks]))
+
+
+def _placed(box: str, texts: Iterable[str]) -> Iterator[tuple[str, str]]:
+    return ((f"{box}.{at}", text) for at, text in enumerate(texts, 1))
 
 
 def _words(bodies: Sequence[TextBody], number: int) -> list[str]:
