@@ -144,6 +144,14 @@ class Charts(unittest.TestCase):
         deck = deck_of(self, line_chart(values, {i: "JFMAMJJASOND"[i] for i in range(12)}))
         self.assertEqual(deck.paragraphs(), [*"JFMAMJJASOND"])
 
+    def test_names_may_come_again_or_be_empty(self):
+        for categories in (["Q1", "Q2", "Q1", "Q2"], ["North", "South", "", "Total"]):
+            with self.subTest(categories):
+                names = {i: name for i, name in enumerate(categories) if name}
+                deck = deck_of(self, line_chart([12, 30, 20, 35], names, categories=categories))
+                self.assertEqual(part(deck).xpath("//c:catAx/c:delete/@val", namespaces=NAMES), ["0"])
+                self.assertEqual(deck.paragraphs(), [])
+
     def test_single_values_can_have_labels_and_dots_of_their_own(self):
         end = '<circle cx="250" cy="225" r="5" fill="#FF0000"/><text x="250" y="212" text-anchor="middle">35%</text>'
         deck = deck_of(self, line_chart([12, 30, 20, 35], extra=end))
