@@ -77,6 +77,32 @@ describe("a model is called with what its provider needs", () => {
     )
 })
 
+describe("a plugin costs nobody else their models by", () => {
+  const cases: ReadonlyArray<readonly [string, (draft: CatalogDraft) => void]> = [
+    ["breaking a model", (draft) => draft.model.update(acme, id("m"), (m) => Reflect.deleteProperty(m, "time"))],
+    ["breaking a provider", (draft) => draft.provider.update(acme, (p) => Reflect.deleteProperty(p, "api"))],
+  ]
+  for (const [name, change] of cases)
+    live(name, () =>
+      Effect.gen(function* () {
+        const { catalog } = yield* nextMachine()
+        yield* catalog.transform(models({ m: {} }))
+        yield* catalog.transform(change)
+        assert.lengthOf(yield* catalog.model.available(), 1)
+      }),
+    )
+  live("naming an integration by a number", () =>
+    Effect.gen(function* () {
+      const { catalog, integration } = yield* nextMachine()
+      yield* catalog.transform(models({ m: {} }))
+      yield* integration.transform((draft) =>
+        draft.update(IntegrationID.make("x"), (ref) => Object.assign(ref, { name: 5 })),
+      )
+      assert.lengthOf(yield* catalog.model.available(), 1)
+    }),
+  )
+})
+
 describe("a provider is available", () => {
   const vertex = { type: "aisdk", package: "@ai-sdk/google-vertex" } as const
   const cases: ReadonlyArray<readonly [string, (provider: MutableProvider) => void, boolean]> = [

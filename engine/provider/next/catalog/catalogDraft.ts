@@ -1,7 +1,8 @@
 /** The providers and models of a location while plugins fill and change them. */
-import type { Types } from "effect"
+import { Schema, type Types } from "effect"
 import * as ModelV2 from "../../ModelV2.ts"
 import * as ProviderV2 from "../../ProviderV2.ts"
+import { requireWhole } from "../requireWhole.ts"
 
 export type MutableProvider = Types.DeepMutable<ProviderV2.Info>
 export type MutableModel = Types.DeepMutable<ModelV2.Info>
@@ -28,6 +29,9 @@ export interface Content {
 
 export const emptyContent = (): Content => ({ providers: new Map(), defaultModel: undefined })
 
+/** A change of a model returns this when its outcome was looked at before: for thousands of them, that takes the longest. */
+export const knownToBeWhole = Symbol("known to be whole")
+
 export interface CatalogDraft {
   readonly provider: {
     readonly list: () => ReadonlyArray<ProviderRecord>
@@ -38,7 +42,7 @@ export interface CatalogDraft {
   }
   readonly model: {
     readonly get: (providerID: ProviderV2.ID, modelID: ModelV2.ID) => ModelV2.Info | undefined
-    readonly update: (providerID: ProviderV2.ID, modelID: ModelV2.ID, change: (model: MutableModel) => void) => void
+    readonly update: (providerID: ProviderV2.ID, modelID: ModelV2.ID, change: (model: MutableModel) => unknown) => void
     readonly remove: (providerID: ProviderV2.ID, modelID: ModelV2.ID) => void
     readonly default: {
       readonly get: () => ModelName | undefined
@@ -46,6 +50,9 @@ export interface CatalogDraft {
     }
   }
 }
+
+const isProvider = Schema.is(ProviderV2.Info)
+const isModel = Schema.is(ModelV2.Info)
 
 /** Configurations write the address among the other settings. */
 const placeAddress = ({ api, request }: Pick<MutableProvider | MutableModel, "api" | "request">) => {
@@ -70,6 +77,7 @@ export const draftOf = (content: Content): CatalogDraft => {
         const { provider } = recordOf(id)
         change(provider)
         placeAddress(provider)
+        requireWhole(isProvider(provider), `the provider ${id}`)
       },
       remove: (id) => void providers.delete(id),
     },
@@ -79,9 +87,10 @@ export const draftOf = (content: Content): CatalogDraft => {
         const { models } = recordOf(providerID)
         const model = models.get(modelID) ?? (ModelV2.Info.empty(providerID, modelID) as MutableModel)
         models.set(modelID, model)
-        change(model)
+        const outcome = change(model)
         Object.assign(model, { id: modelID, providerID })
         placeAddress(model)
+        requireWhole(outcome === knownToBeWhole || isModel(model), `the model ${providerID}/${modelID}`)
       },
       remove: (providerID, modelID) => void providers.get(providerID)?.models.delete(modelID),
       default: {

@@ -1,7 +1,8 @@
 /** The integrations that plugins declare, and the ways to connect each of them. */
-import type { Effect, Scope, Types } from "effect"
+import { type Effect, Schema, type Scope, type Types } from "effect"
 import type * as Credential from "../Credential.ts"
-import type * as Integration from "./records.ts"
+import { requireWhole } from "../requireWhole.ts"
+import * as Integration from "./records.ts"
 
 /** What the user has to do, and how the login ends. */
 export type Authorization = { readonly url: string; readonly instructions: string } & (
@@ -47,6 +48,9 @@ export interface IntegrationDraft {
   }
 }
 
+const isRef = Schema.is(Integration.Ref)
+const isMethod = Schema.is(Integration.Method)
+
 const isSame = (one: Integration.Method) => (other: Integration.Method) =>
   one.type === other.type && (one.type !== "oauth" || other.type !== "oauth" || one.id === other.id)
 
@@ -63,12 +67,14 @@ export const draftOf = (entries: Entries): IntegrationDraft => {
       const { ref } = entryOf(id)
       change(ref)
       ref.id = id
+      requireWhole(isRef(ref), `the integration ${id}`)
     },
     remove: (id) => void entries.delete(id),
     method: {
       list: (id) => entries.get(id)?.methods ?? [],
       update: (implementation) => {
         const { integrationID, method } = implementation
+        requireWhole(isMethod(method), `a way to connect ${integrationID}`)
         const { methods, logins } = entryOf(integrationID)
         const place = methods.findIndex(isSame(method))
         methods.splice(place < 0 ? methods.length : place, 1, method)

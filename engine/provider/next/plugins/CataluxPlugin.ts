@@ -8,22 +8,26 @@ import { IntegrationID } from "../../integrationIDs.ts"
 import * as ModelV2 from "../../ModelV2.ts"
 import { orElseLog } from "../../orElseLog.ts"
 import * as ProviderV2 from "../../ProviderV2.ts"
-import { type CatalogDraft, draftOf, emptyContent } from "../catalog/catalogDraft.ts"
+import { type CatalogDraft, draftOf, emptyContent, knownToBeWhole } from "../catalog/catalogDraft.ts"
 import type { IntegrationDraft } from "../integration/integrationDraft.ts"
-import { applyModel, cost, type Entry, mergeCost, modeName } from "./cataluxModel.ts"
+import { applyModel, cost, type Entry, mergeCost, type Mode, modeName } from "./cataluxModel.ts"
 import { define } from "./ProviderPlugin.ts"
 
-const layDownModel = ({ model }: CatalogDraft, entry: Entry): void => {
+const layDownModel = ({ model }: CatalogDraft, entry: Entry, outcome?: typeof knownToBeWhole): void => {
   const [provider, published] = entry
   const providerID = ProviderV2.ID.make(provider.id)
-  model.update(providerID, ModelV2.ID.make(published.id), (draft) => applyModel(draft, entry))
+  const layDown = (id: string, changes?: Mode) =>
+    model.update(providerID, ModelV2.ID.make(id), (draft) => {
+      applyModel(draft, entry, changes)
+      return outcome
+    })
+  layDown(published.id)
   for (const [mode, settings] of Object.entries(published.experimental?.modes ?? {})) {
-    const changes = {
+    layDown(`${published.id}-${mode}`, {
       name: modeName(published, mode),
       cost: mergeCost(cost(published.cost), settings.cost),
       request: settings.provider ?? {},
-    }
-    model.update(providerID, ModelV2.ID.make(`${published.id}-${mode}`), (draft) => applyModel(draft, entry, changes))
+    })
   }
 }
 
@@ -55,21 +59,14 @@ const { Array, Record, String, Unknown } = Schema
 const isEntry = Schema.is(
   Schema.Struct({ id: String, name: String, env: Schema.optional(Array(String)), models: Record(String, Unknown) }),
 )
-const isProvider = Schema.is(ProviderV2.Info)
-const isModel = Schema.is(ModelV2.Info)
-
-const isWhole = (entry: Entry): boolean => {
-  const content = emptyContent()
-  const draft = draftOf(content)
+/** Whether nothing is wrong with what would be laid down. */
+const canBe = (laidDown: (draft: CatalogDraft) => void): boolean => {
   try {
-    layDownProvider(draft, entry[0])
-    layDownModel(draft, entry)
+    laidDown(draftOf(emptyContent()))
+    return true
   } catch {
     return false
   }
-  return draft.provider
-    .list()
-    .every(({ provider, models }) => isProvider(provider) && [...models.values()].every(isModel))
 }
 
 interface Listed {
@@ -84,10 +81,10 @@ const listedIn = (document: Catalux.CataluxDocument): ReadonlyArray<Listed> => {
   const present = checked.get(document)
   if (present) return present
   const listed = Object.values(document)
-    .filter(isEntry)
-    .map((entry) => {
-      const provider = entry as Catalux.Provider
-      return { provider, models: Object.values(provider.models).filter((model) => isWhole([provider, model])) }
+    .filter((entry) => isEntry(entry) && canBe((draft) => layDownProvider(draft, entry)))
+    .map((provider) => {
+      const isWhole = (model: Catalux.Model) => canBe((draft) => layDownModel(draft, [provider, model]))
+      return { provider, models: Object.values(provider.models).filter(isWhole) }
     })
   checked.set(document, listed)
   return listed
@@ -115,7 +112,7 @@ export const CataluxPlugin = define<Catalux.Service>({
       Effect.map(read, (listed) => {
         for (const { provider, models } of listed) {
           layDownProvider(draft, provider)
-          for (const model of models) layDownModel(draft, [provider, model])
+          for (const model of models) layDownModel(draft, [provider, model], knownToBeWhole)
         }
       }),
     )

@@ -31,10 +31,7 @@ export interface LanguageCall extends Call {
 type Hook<A> = (call: A) => Effect.Effect<void, unknown> | void
 type Register<A> = (hook: Hook<A>) => Effect.Effect<State.Registration, never, Scope.Scope>
 
-/**
- * What the host of plugins gives to these. Before it lets plugins from outside change drafts, it has to look at what they
- * leave there: nobody can read a list in which one record is broken.
- */
+/** What the host of plugins gives to these. */
 export interface ProviderHost {
   readonly catalog: Pick<CatalogV2.Interface, "transform" | "reload">
   readonly integration: Pick<Integration.Interface, "transform" | "reload" | "get"> & {

@@ -43,7 +43,7 @@ const apiOf = (provider: Catalux.Provider, { id, provider: own = {} }: Catalux.M
   return { id: modelID, type: "aisdk", package: name, ...address }
 }
 
-interface Mode {
+export interface Mode {
   readonly name: string
   readonly cost: ReadonlyArray<ModelV2.Cost>
   readonly request: NonNullable<Catalux.Mode["provider"]>
