@@ -159,6 +159,30 @@ describe("a login", () => {
     }),
   )
 
+  live("is renewed to the end, also when its folder is closed meanwhile", () =>
+    Effect.gen(function* () {
+      const { credentials, openFolder } = yield* nextMachine()
+      const { integration, close } = yield* openFolder
+      const answer = yield* Deferred.make<Credential.OAuth>()
+      let isAsked = false
+      const refresh = () => {
+        isAsked = true
+        return Deferred.await(answer)
+      }
+      const method = { id: methodID, type: "oauth", label: "Browser" } as const
+      yield* integration.transform((draft) =>
+        draft.method.update({ integrationID: acme, method, authorize: () => Effect.never, refresh }),
+      )
+      const { id } = yield* credentials.create({ integrationID: acme, value: tokens({ expires: 0 }) })
+      yield* Effect.forkChild(integration.connection.resolve({ type: "credential", id, label: "default" }))
+      yield* Effect.promise(() => vi.waitFor(() => assert.isTrue(isAsked)))
+      yield* close
+      yield* Deferred.succeed(answer, tokens({ refresh: "refresh-2" }))
+      const isStored = Effect.map(credentials.get(id), (info) => JSON.stringify(info?.value).includes("refresh-2"))
+      while (!(yield* isStored)) yield* Effect.yieldNow
+    }),
+  )
+
   const failures: ReadonlyArray<readonly [string, () => Effect.Effect<Credential.OAuth, unknown>, string]> = [
     ["throws", () => assert.fail("boom"), "boom"],
     ["rejects", () => Effect.promise(() => Promise.reject(new Error("boom"))), "boom"],

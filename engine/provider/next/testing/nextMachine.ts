@@ -17,6 +17,7 @@ import * as EventV2 from "../../../foundation/event/EventV2.ts"
 import * as Location from "../../../foundation/event/Location.ts"
 import * as FSUtil from "../../../foundation/filesystem/FSUtil.ts"
 import { ProjectID } from "../../../foundation/identifier/ProjectID.ts"
+import * as EffectFlock from "../../../foundation/lock/EffectFlock.ts"
 import * as LayerNode from "../../../foundation/service/LayerNode.ts"
 import * as State from "../../../foundation/State.ts"
 import * as Npm from "../../../package/Npm.ts"
@@ -69,6 +70,8 @@ export const nextMachine = Effect.fnUntraced(function* ({
         CatalogV2.node,
         Catalux.node,
         Npm.node,
+        EffectFlock.node,
+        Location.node,
       ]),
       [
         [Global.node, Global.layerOf({ ...Global.Path, state: join(root, "state"), data: join(root, "data") })],
@@ -99,6 +102,12 @@ export const nextMachine = Effect.fnUntraced(function* ({
     database: get(Database.Service),
     credentials: get(Credential.Service),
     policy: get(Policy.Service),
+    /** The integrations of one more folder. */
+    openFolder: Effect.gen(function* () {
+      const folder = yield* Scope.make()
+      const opened = yield* Layer.buildWithScope(Layer.fresh(Integration.layer), folder)
+      return { integration: Context.get(opened, Integration.Service), close: Scope.close(folder, Exit.void) }
+    }).pipe(Effect.provideContext(services)),
     /** Runs plugins until `remove`, or until the end of the test. */
     add: Effect.fnUntraced(function* (...plugins: ReadonlyArray<ProviderPlugin<Catalux.Service | Npm.Service>>) {
       const scope = yield* Effect.flatMap(Effect.scope, Scope.fork)
