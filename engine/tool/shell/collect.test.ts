@@ -48,7 +48,7 @@ const hostile = [
   "x=(<\nhit a",
   "x=(<<E\nhit a",
   'echo "$(cat <<E)"\nhit a',
-  "[[ `hit a` == @(#|b) ]] || hit b; [ `hit c` ]; !(hit d)",
+  "[[ `hit a` == @(#|<(hit e)|b) ]] || hit b; [ `hit c` ]; !(hit d)",
   "time -p hit a; ! hit b; coproc hit c; wait; 2>&1 hit d; X=1 hit e",
   "echo $'\\'' `hit a`; echo \"${x%'\"'}\"; hit b",
   "x='a'#b; hit a; echo \\; # '\nhit b # '",

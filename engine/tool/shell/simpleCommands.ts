@@ -302,7 +302,7 @@ class ShellReader {
     if (!isArray && !/[?*+@!]$/.test(before)) return false
     this.at++
     if (isArray) this.readArray()
-    else this.readText(")")
+    else this.readText(")", true)
     return true
   }
 
@@ -317,7 +317,7 @@ class ShellReader {
   }
 
   /** Text in which only substitutions mean something, up to the closing character that has no opening one. */
-  private readText(closing: string): void {
+  private readText(closing: string, isPattern = false): void {
     const opening = { ")": "(", "]": "[" }[closing]
     for (let depth = 0; this.next && (depth > 0 || this.next !== closing);) {
       if (this.next === opening) depth++
@@ -325,6 +325,7 @@ class ShellReader {
       const start = this.at
       if (closing !== "" && this.take(/'[^']*'/y)) this.within(start + 1, this.at - 1).readText("")
       else if (closing !== "" && this.next === '"') this.readQuoted()
+      else if (isPattern && this.take(/[<>]\(/y)) this.readList(")")
       else this.readCharacter(true)
     }
     this.at++
