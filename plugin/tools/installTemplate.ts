@@ -1,5 +1,5 @@
 import { renameSync } from "node:fs"
-import { copyFile, mkdir, rm, writeFile } from "node:fs/promises"
+import { copyFile, mkdir, readFile, rm, writeFile } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { onceReleased } from "@vantelo/desktop/files/onceReleased"
 import { removeOwnedFolder } from "@vantelo/desktop/templates/ownedFolder"
@@ -12,6 +12,7 @@ import {
   installedPath,
   requireApprovedAssetSource,
 } from "@vantelo/desktop/templates/source/approvedAssets"
+import { withoutDocumentType } from "@vantelo/desktop/templates/source/withoutDocumentType"
 
 export interface CompleteTemplate {
   readonly designSpec: string
@@ -32,7 +33,9 @@ export const installTemplate = async (
   for (const asset of assets) {
     const path = join(next, installedPath(asset))
     await mkdir(dirname(path), { recursive: true })
-    await copyFile(await requireApprovedAssetSource(folder, asset), path)
+    const source = await requireApprovedAssetSource(folder, asset)
+    if (asset.extension !== ".svg") await copyFile(source, path)
+    else await writeFile(path, withoutDocumentType(await readFile(source, "utf8")))
   }
   for (const name of ["templates", "images", "icons"]) {
     await removeOwnedFolder(folder, name)
