@@ -311,17 +311,19 @@ class Roundtrip(unittest.TestCase):
             return f'<c:dLbl><c:idx val="{place}"/>{typed}<c:showVal val="1"/></c:dLbl>'
 
         from_cells = '<c:extLst><c:ext xmlns:n="new"><n:{0} val="1"/></c:ext></c:extLst>'.format
+        hidden = '<c:ext xmlns:n="new"><n:filteredBarSeries/></c:ext>'
         each = f'<c:showVal val="0"/>{from_cells("showDataLabelsRange")}'
         labels = f'<c:dLbls>{label(0, run("half"))}{label(1, run("a quarter"))}{each}</c:dLbls>'
         scale = '<c:valAx><c:axId val="1"/><c:scaling><c:max val="0.6"/><c:min val="0"/></c:scaling></c:valAx>'
         for value, ends in ((0.4, b"max min"), (0.7, b""), (-0.1, b"")):
             with self.subTest(value=value):
-                deck = self.chart_deck(labels=labels, above=from_cells("datalabelsRange"), axes=scale)
+                above = from_cells("datalabelsRange").replace("</c:extLst>", f"{hidden}</c:extLst>")
+                deck = self.chart_deck(labels=labels, above=above, axes=scale)
                 workspace = Workspace(self, deck)
                 workspace.write_data("sp4", lambda data: data["series"][0]["values"].__setitem__(1, value))
                 chart = workspace.export().read("ppt/charts/chart1.xml")
                 self.assertEqual((b"half" in chart, b"a quarter" in chart), (True, False))
-                self.assertNotIn(b"datalabelsRange", chart)
+                self.assertNotRegex(chart, b"datalabelsRange|filtered")
                 self.assertNotIn(b'<c:showVal val="0"/>', chart)
                 self.assertEqual(b" ".join(re.findall(rb"<c:(max|min) ", chart)), ends)
 

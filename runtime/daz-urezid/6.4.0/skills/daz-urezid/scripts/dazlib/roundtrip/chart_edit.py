@@ -12,7 +12,7 @@ from ..reading.chart import Series as OldSeries
 from ..reading.chart import chart_of, series_elements
 from ..reading.names import local, number
 from ..safe_xml import as_utf8, parse_xml
-from .chart_remains import forget_labels_from_cells, forget_typed_labels, free_axes
+from .chart_remains import forget_filtered_data, forget_labels_from_cells, forget_typed_labels, free_axes
 from .deck_file import DeckFile, written_xml
 
 OF_ONE_SERIES = ("spPr", "dPt", "extLst")
@@ -43,6 +43,7 @@ def edit_chart(deck: DeckFile, chart: str, book: str, data: NewData) -> None:
         forget_typed_labels(element, same)
         if len(same) < len(data.categories):
             forget_labels_from_cells(element)
+    forget_filtered_data(root)
     free_axes(root, dict(zip(elements, data.series)))
     deck.write(chart, written_xml(root))
     deck.write(book, workbook(ChartData("column", tuple(data.categories), tuple(data.series)), formats))

@@ -4,7 +4,7 @@ from collections.abc import Container, Mapping
 from lxml.etree import _Element as Element
 
 from ..native.payload import ChartData, Series
-from ..reading.names import number, truth, whole
+from ..reading.names import local, number, truth, whole
 
 FILLED = 0.1
 """The share of a given scale that new values have to reach, or they would hardly be seen."""
@@ -31,6 +31,13 @@ def forget_labels_from_cells(series: Element) -> None:
         if truth(shows.get("val"), True) and value is not None:
             shows.set("val", "0")
             value.set("val", "1")
+
+
+def forget_filtered_data(root: Element) -> None:
+    """Series and names that somebody has hidden would come back with the old numbers."""
+    for extension in list(root.iter("{*}ext")):
+        if any(local(part).startswith("filtered") for part in extension):
+            extension.getparent().remove(extension)
 
 
 def _is_stale(typed: Element) -> bool:
