@@ -1,4 +1,4 @@
-import { createEffect, Show, type Accessor } from "solid-js"
+import { createEffect, createMemo, Show, type Accessor } from "solid-js"
 import type { JSX } from "@solidjs/web"
 import { EmptyState } from "../../session-ui/kit/EmptyState.tsx"
 import { flag } from "../../session-ui/kit/flag.ts"
@@ -24,11 +24,8 @@ interface StagedPageProps<Project, Stage extends string> {
 export function StagedPage<Project, Stage extends string>(props: StagedPageProps<Project, Stage>) {
   let page!: HTMLElement
   // People click at the end of a long page, and the next stage begins at its top.
-  createEffect(
-    () => props.stageIndex,
-    () => page.scrollIntoView({ block: "start" }),
-    { defer: true },
-  )
+  const reached = createMemo(() => props.stageIndex)
+  createEffect(reached, () => void page.scrollIntoView({ block: "start" }), { defer: true })
   const stateOf = (index: number) => {
     if (index === props.stageIndex) return "current"
     return index < props.stageIndex ? "completed" : "upcoming"
