@@ -61,6 +61,9 @@ const escaped = (text: string) =>
 const isWide = (sign: string | undefined) =>
   sign !== undefined && /[\u2E80-\uA4CF\uAC00-\uD7FF\uF900-\uFAFF\uFE30-\uFE4F\uFF00-\uFF60“”‘’…—]/.test(sign)
 
+/** Chinese and Japanese are written without blanks, Korean isn't. */
+const isDense = (sign: string | undefined) => isWide(sign) && !/\p{Script=Hangul}/u.test(sign!)
+
 const widthOf = (text: string) =>
   [...text].reduce((width, sign) => width + (isWide(sign) ? 1.02 : /[A-Z\d%MWmw@]/.test(sign) ? 0.72 : 0.56), 0)
 
@@ -70,9 +73,9 @@ const widthOf = (text: string) =>
  */
 const mayBreak = (before: string, after: string) => {
   const [last, next] = [before.at(-1), after[0]]
-  if (last !== " ") return isWide(last) && isWide(next)
+  if (last !== " ") return isDense(last) && isDense(next)
   const word = before.trimEnd()
-  return !(isWide(word.at(-1)) && isWide(next)) && !/\p{L}-$/u.test(word)
+  return !(isDense(word.at(-1)) && isDense(next)) && !/\p{L}-$/u.test(word)
 }
 
 const wrap = (text: string, width: number): readonly string[] => {
