@@ -1,4 +1,4 @@
-import { Clock, Effect } from "effect"
+import { Clock, Effect, Schedule } from "effect"
 import type * as EffectFlock from "../../../foundation/lock/EffectFlock.ts"
 import type * as Credential from "../Credential.ts"
 import { askForTokens, askLogin } from "./askLogin.ts"
@@ -10,6 +10,9 @@ const margin = 300_000
 
 /** All who need the login wait for its provider. */
 const patience = "30 seconds"
+
+/** The old tokens are worth nothing by then. A full disk or a database that somebody else holds may pass. */
+const untilStored = { schedule: Schedule.spaced("1 second"), times: 20 }
 
 const noAnswer = () => new AuthorizationError({ cause: new Error("The provider doesn't answer.") })
 
@@ -39,7 +42,7 @@ export const renewLogin = (
       const renewed = yield* askForTokens(() => refresh(present)).pipe(
         Effect.timeoutOrElse({ duration: patience, orElse: () => Effect.fail(noAnswer()) }),
       )
-      yield* credentials.update(id, { value: renewed })
+      yield* Effect.retry(Effect.sandbox(credentials.update(id, { value: renewed })), untilStored)
       return renewed
     })
     return yield* askLogin(() => locks.brief.withLock(renew, `credential:${id}`))
