@@ -200,7 +200,8 @@ describe("a login", () => {
 
   const failures: ReadonlyArray<readonly [string, () => Effect.Effect<Credential.OAuth, unknown>, string]> = [
     ["throws", () => assert.fail("boom"), "boom"],
-    ["rejects", () => Effect.promise(() => Promise.reject(new Error("boom"))), "boom"],
+    ["rejects", () => Effect.tryPromise(() => Promise.reject(new Error("boom"))), "boom"],
+    ["finds no network", () => Effect.die(new Error("fetch failed", { cause: new Error("offline") })), "offline"],
     ["brings something else", () => Effect.succeed({ access: "a" } as never), "no tokens that can be used"],
     ["never answers", () => Effect.never, "doesn't answer"],
   ]

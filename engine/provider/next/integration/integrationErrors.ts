@@ -1,5 +1,7 @@
 import { Schema } from "effect"
+import { causes } from "../../../foundation/error/causes.ts"
 import { errorMessage } from "../../../foundation/error/errorFormat.ts"
+import { unwrap } from "../../refineRejection.ts"
 import { AttemptID } from "./records.ts"
 
 /** The user has to bring back a code first. */
@@ -11,7 +13,9 @@ export class CodeRequiredError extends Schema.TaggedError<CodeRequiredError>()("
 export class AuthorizationError extends Schema.TaggedError<AuthorizationError>()("Integration.Authorization", {
   cause: Schema.Defect(),
 }) {
+  /** Often only what lies behind a failure tells the reason: that nobody answers, or that the disk is full. */
   override get message() {
-    return errorMessage(this.cause)
+    const reasons = new Set([...causes(unwrap(this.cause))].map(errorMessage))
+    return [...reasons].join(": ") || errorMessage(this.cause)
   }
 }
