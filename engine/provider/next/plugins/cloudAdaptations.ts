@@ -108,27 +108,30 @@ export const cloudflareAIGateway: Adaptation = {
 
 const workersAI = "cloudflare-workers-ai"
 
-const workersAddress = (options: ClientOptions): string | undefined => {
-  const account = firstOf(env, "CLOUDFLARE_ACCOUNT_ID") ?? textOf(options["accountId"])
-  return account && `https://api.cloudflare.com/client/v4/accounts/${encodeURIComponent(account)}/ai/v1`
+const accountOf = (options: ClientOptions) => firstOf(env, "CLOUDFLARE_ACCOUNT_ID") ?? textOf(options["accountId"])
+
+/** Without an address, that of the account. One that is given may have a place for the account. */
+const workersAddress = (given: string | undefined, account: string | undefined): string | undefined => {
+  if (!account) return given
+  if (given) return fillIn(given, { CLOUDFLARE_ACCOUNT_ID: account }, {})
+  return `https://api.cloudflare.com/client/v4/accounts/${encodeURIComponent(account)}/ai/v1`
 }
 
 export const cloudflareWorkersAI: Adaptation = {
   id: workersAI,
-  concerns: ({ id, api }) => id === workersAI && !api.url,
+  concerns: ({ id }) => id === workersAI,
   change: ({ api, request }) => {
-    const address = workersAddress(request.body)
+    const address = workersAddress(api.url, accountOf(request.body))
     if (address) api.url = address
   },
   client: async ({ package: name, options, model }, packages) => {
     if (model.providerID !== workersAI || name !== defaultPackage) return undefined
-    const address = textOf(options["baseURL"]) ?? workersAddress(options)
-    if (!address) return undefined
-    const { CLOUDFLARE_ACCOUNT_ID: account } = env
+    const baseURL = workersAddress(textOf(options["baseURL"]), accountOf(options))
+    if (!baseURL) return undefined
     const apiKey = firstOf(env, "CLOUDFLARE_API_KEY") ?? options["apiKey"]
     const given = {
       ...options,
-      baseURL: fillIn(address, account ? { CLOUDFLARE_ACCOUNT_ID: account } : {}, {}),
+      baseURL,
       ...(apiKey !== undefined && { apiKey }),
       headers: { "User-Agent": userAgent(workersAI), ...(options["headers"] as object | undefined) },
       name: workersAI,

@@ -118,6 +118,16 @@ describe("the catalogue's entry is completed", () => {
       { url: "https://api.cloudflare.com/client/v4/accounts/acc/ai/v1" },
     ],
     [
+      "with the account in Cloudflare's published address",
+      {
+        id: "cloudflare-workers-ai",
+        package: compatible,
+        url: "https://cf/${CLOUDFLARE_ACCOUNT_ID}/v1",
+        env: { CLOUDFLARE_ACCOUNT_ID: "acc" },
+      },
+      { url: "https://cf/acc/v1" },
+    ],
+    [
       "with the project at Google",
       {
         id: "google-vertex",
