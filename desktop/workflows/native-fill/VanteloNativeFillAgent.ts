@@ -100,7 +100,9 @@ export class VanteloNativeFillAgent {
         if (!(failure instanceof AgentSessionOutputTruncatedError)) throw failure
         requireWanted(signal)
         project = await this.#bind(id)
-        await this.#prompt(project, promptWith(true), onProgress)
+        await this.#prompt(project, promptWith(true), onProgress).catch((again: unknown) => {
+          throw again instanceof AgentSessionOutputTruncatedError ? cutOff(again) : again
+        })
       }
       await aborting
       requireWanted(signal)
@@ -164,6 +166,9 @@ export class VanteloNativeFillAgent {
 }
 
 const tooLong = (message: string, cause?: unknown) => new NativeFillFailure("CONTENT_TOO_LONG", message, { cause })
+
+/** A model that can't write so much at once won't do better the next time. */
+const cutOff = (cause: Error) => new NativeFillFailure("MODEL_OUTPUT_INVALID", cause.message, { cause })
 
 /** What the engine tells when the model won't answer. It sums up a prompt that was too long, and the documents are gone. */
 const refusalOf = (event: AgentSessionEvent): NativeFillFailure | undefined => {

@@ -24,6 +24,7 @@ export function NativeFillFailure(props: NativeFillFailureProps) {
   }
   const reasonOf = ({ code, messageKey }: WorkflowFailure) => {
     if (code === "WORKFLOW_RESUME_UNSUPPORTED") return props.t("nativeFill.interrupted")
+    if (code === "MODEL_OUTPUT_INVALID") return props.t("nativeFill.cutOff")
     const isUnplanned = code === "NATIVE_FILL_FAILED" && props.workspace.projectStatus === "IMPORTING"
     return isUnplanned ? props.t("nativeFill.unplanned") : translateRecordKey(props.t, messageKey)
   }

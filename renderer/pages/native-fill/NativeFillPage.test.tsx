@@ -160,6 +160,10 @@ it("names the document that can’t be read, which can be taken out before the n
 it("doesn’t speak of writing when no plan was made", async () => {
   open({ ...states.failed, projectStatus: "IMPORTING" })
   await see(t("nativeFill.unplanned"))
+  const { workflow } = states.failed
+  const failure = { ...workflow!.failure!, code: "MODEL_OUTPUT_INVALID" }
+  open({ ...states.failed, projectStatus: "IMPORTING", workflow: { ...workflow!, failure } })
+  await see(t("nativeFill.cutOff"))
 })
 
 it("says in the language of the page what was wrong with the deck that was written", async () => {
