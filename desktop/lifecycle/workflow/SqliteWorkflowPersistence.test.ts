@@ -47,6 +47,14 @@ describe("a workflow run", () => {
     expect((await test.store.reconcile(second(1))).map(({ run }) => run.id)).toEqual([test.runId])
   })
 
+  it("is the latest when it began last, also after the clock was set back", async () => {
+    using test = await open()
+    await test.store.requestCancel(test.runId, second(50))
+    await test.store.completeCancellation(test.runId, second(50))
+    await test.store.createRun({ ...exampleRun(test.projectId, ["four"], { id: "next" }), createdAt: second(1) })
+    expect((await test.state()).run.id).toBe("next")
+  })
+
   it("stays alone with its damage", async () => {
     using test = await open()
     const { id } = await test.storage.addProject()

@@ -339,11 +339,10 @@ export class SqliteWorkflowPersistence {
     change(this.#database, "workflow_runs", { ...values, last_progress_at: at, updated_at: at }, "id = ?", [runId])
   }
 
+  /** The one that began last, also when the clock was set back since: a run that is over never changes again. */
   #latest(projectId: string, condition: string, values: readonly string[] = []): WorkflowRunWithSteps | undefined {
     const row = this.#database
-      .prepare(
-        `SELECT id FROM workflow_runs WHERE project_id = ? ${condition} ORDER BY updated_at DESC, id DESC LIMIT 1`,
-      )
+      .prepare(`SELECT id FROM workflow_runs WHERE project_id = ? ${condition} ORDER BY rowid DESC LIMIT 1`)
       .get(projectId, ...values)
     return row && this.#state(String(row["id"]))
   }

@@ -77,7 +77,7 @@ export function CalibrationHistoryPanel(props: CalibrationHistoryPanelProps) {
 /** What a click has brought about. The panel is long, and its answer would come below the edge. */
 function InSight(props: { readonly children: JSX.Element }) {
   let answer!: HTMLDivElement
-  onSettled(() => answer.scrollIntoView({ block: "nearest" }))
+  onSettled(() => void answer.scrollIntoView({ block: "nearest" }))
   return <div ref={answer}>{props.children}</div>
 }
 
