@@ -174,7 +174,7 @@ export const vanteloExportTaskSchema = z
     updatedAt: utcTimestampSchema,
     delivery: vanteloExportDeliverySchema.optional(),
     failure: z
-      .strictObject({ code: z.enum(["DISK_FULL", "DESTINATION_BLOCKED", "WORKSPACE_COMMAND_FAILED"]) })
+      .strictObject({ code: z.enum(["DISK_FULL", "DESTINATION_BLOCKED", "WORDS_LOST", "WORKSPACE_COMMAND_FAILED"]) })
       .optional(),
   })
   .refine(({ status, phase }) => finalStatuses.includes(status) === (phase === "FINISHED"), {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto"
 import { type VanteloExportTask, vanteloExportTaskSchema } from "@vantelo/contracts/export"
 import { isDiskFull } from "../../files/isDiskFull.ts"
+import { BeautifyOutputValidationError } from "../../workflows/beautify/BeautifyOutputValidationService.ts"
 import type { ReportFailure } from "../channels/answering.ts"
 import { DestinationBlocked } from "./DestinationBlocked.ts"
 import type { ExportRequest, ProjectExports } from "./ProjectExports.ts"
@@ -29,6 +30,11 @@ export const deliveryFailureCode = (cause: unknown) => {
   if (cause instanceof DestinationBlocked) return "DESTINATION_BLOCKED"
   return isDiskFull(cause) ? "DISK_FULL" : undefined
 }
+
+const failureCode = (cause: unknown) =>
+  cause instanceof BeautifyOutputValidationError
+    ? "WORDS_LOST"
+    : (deliveryFailureCode(cause) ?? "WORKSPACE_COMMAND_FAILED")
 
 /** Exports in the background, one for each project. They live as long as the application, and any window can follow. */
 export class ExportTasks {
@@ -105,7 +111,7 @@ export class ExportTasks {
       this.#change(entry, {
         ...finished,
         status: "FAILED",
-        failure: { code: deliveryFailureCode(cause) ?? "WORKSPACE_COMMAND_FAILED" },
+        failure: { code: failureCode(cause) },
       })
     }
   }

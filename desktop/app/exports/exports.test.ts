@@ -1,3 +1,5 @@
+import type { BeautifyValidation } from "@vantelo/contracts/beautify"
+import { BeautifyOutputValidationError } from "../../workflows/beautify/BeautifyOutputValidationService.ts"
 import type { ExportVersion } from "@vantelo/contracts/export"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
@@ -139,6 +141,14 @@ it("when the version can't be committed, the place gets its old file back", asyn
   expect(await app.reaches("FAILED")).toMatchObject({ failure: { code: "DISK_FULL" } })
   expect(readFileSync(app.destination, "utf8")).toBe("older")
   expect(app.report).toHaveBeenCalledOnce()
+})
+
+it("a deck that has lost words of the old one is no fault of the export", async () => {
+  using app = await open("beautify-pptx")
+  const validation = { findings: [{ level: "error", slideNumber: 2, detail: "Lost" }] } as unknown as BeautifyValidation
+  app.run.mockRejectedValueOnce(new BeautifyOutputValidationError(validation))
+  await app.answers.exportStart(app.onRevision, window)
+  expect(await app.reaches("FAILED")).toMatchObject({ failure: { code: "WORDS_LOST" } })
 })
 
 it("a place that can't be written is told as such, and stays as it is", async () => {

@@ -7,7 +7,7 @@ import { IconButton } from "../../session-ui/kit/IconButton.tsx"
 import { named } from "../../session-ui/kit/named.ts"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
 import { pageLocale } from "../shared/times.ts"
-import { exportObstacle, isPendingProposal } from "./calibrationTexts.ts"
+import { exportFailure, isPendingProposal } from "./calibrationTexts.ts"
 import type { CalibrationView } from "./CalibrationView.ts"
 
 interface CalibrationHistoryPanelProps extends CalibrationView {
@@ -157,7 +157,7 @@ const tones = { SAVED: "success", FAILED: "danger" } as const
 /** While it runs, its phase says more than its status. */
 const stageKey = ({ status, phase, failure }: VanteloExportTask): TranslationKey => {
   if (status === "RUNNING") return `calibration.export.task.${phase === "FINISHED" ? "SAVED" : phase}`
-  return `calibration.export.task.${exportObstacle(failure?.code) ?? status}`
+  return `calibration.export.task.${exportFailure(failure?.code) ?? status}`
 }
 
 function ExportProgress(props: CalibrationView & { readonly task: VanteloExportTask }) {

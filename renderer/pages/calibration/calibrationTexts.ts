@@ -11,6 +11,9 @@ export const isPendingProposal = (proposal: CalibrationProposal | undefined): bo
 
 const obstacles = ["DISK_FULL", "DESTINATION_BLOCKED"] as const
 
+/** Why an export has failed, as far as its user can do something about it. */
+export const exportFailure = (code: string | undefined) => (code === "WORDS_LOST" ? code : exportObstacle(code))
+
 /** What kept a file from its place, if the user can do something about it. */
 export const exportObstacle = (code: string | undefined): (typeof obstacles)[number] | undefined =>
   obstacles.find((known) => known === code)
