@@ -35,6 +35,19 @@ export const absoluteArrayColumn = customType<{ data: ReadonlyArray<AbsolutePath
 /** Any JSON value. Its shape belongs to the service that writes the table, which decodes what it reads. */
 export const jsonColumn = () => text({ mode: "json" })
 
+/** A JSON value that its row is of use without. One that is damaged counts as missing: it would hide all rows of a list. */
+export const dispensableColumn = customType<{ data: unknown; driverData: string }>({
+  dataType: () => "text",
+  toDriver: (value) => JSON.stringify(value),
+  fromDriver: (text) => {
+    try {
+      return JSON.parse(text)
+    } catch {
+      return null
+    }
+  },
+})
+
 /** Milliseconds since the Unix epoch; the moment of the insert unless the writer gives another. */
 export const createdColumn = () =>
   integer()

@@ -2,7 +2,7 @@
  * Sessions of both generations, and what belongs to one. `message` and `part` hold the first generation's conversation,
  * `session_message`, `session_input` and `session_context_epoch` the newer one's.
  */
-import { createdColumn, directoryColumn, jsonColumn, pathColumn, Timestamps } from "../columns.ts"
+import { createdColumn, directoryColumn, dispensableColumn, jsonColumn, pathColumn, Timestamps } from "../columns.ts"
 import { index, integer, primaryKey, real, sqliteTable, text, uniqueIndex } from "../drizzle.ts"
 import { ProjectTable } from "./project.ts"
 
@@ -26,18 +26,18 @@ export const SessionTable = sqliteTable(
     summary_additions: integer(),
     summary_deletions: integer(),
     summary_files: integer(),
-    summary_diffs: jsonColumn(),
-    metadata: jsonColumn(),
+    summary_diffs: dispensableColumn(),
+    metadata: dispensableColumn(),
     cost: real().notNull().default(0),
     tokens_input: amount(),
     tokens_output: amount(),
     tokens_reasoning: amount(),
     tokens_cache_read: amount(),
     tokens_cache_write: amount(),
-    revert: jsonColumn(),
+    revert: dispensableColumn(),
     permission: jsonColumn(),
     agent: text(),
-    model: jsonColumn(),
+    model: dispensableColumn(),
     ...Timestamps,
     time_compacting: integer(),
     time_archived: integer(),
