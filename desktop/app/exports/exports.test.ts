@@ -1,5 +1,4 @@
 import type { BeautifyValidation } from "@vantelo/contracts/beautify"
-import { BeautifyOutputValidationError } from "../../workflows/beautify/BeautifyOutputValidationService.ts"
 import type { ExportVersion } from "@vantelo/contracts/export"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
@@ -13,6 +12,7 @@ import { SqliteExportHistoryPersistence } from "../../storage/exports/SqliteExpo
 import { SqliteProjectRepository } from "../../storage/SqliteProjectRepository.ts"
 import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
 import { until } from "../../testing/until.ts"
+import { BeautifyOutputValidationError } from "../../workflows/beautify/BeautifyOutputValidationService.ts"
 import { createVanteloExportIpcHandlers } from "./createVanteloExportIpcHandlers.ts"
 import { exportFileName } from "./exportFileName.ts"
 import { ProjectExports } from "./ProjectExports.ts"
