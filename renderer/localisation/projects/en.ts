@@ -36,7 +36,7 @@ export const en = {
   "shell.projects.status.active": "In progress",
   "shell.projects.status.review": "Ready for review",
   "shell.projects.status.completed": "Done",
-  "shell.projects.status.failed": "Something went wrong",
+  "shell.projects.status.failed": "Has a problem",
   "shell.projects.status.paused": "Paused",
   "shell.projects.status.cancelled": "Cancelled",
   "shell.projects.status.archived": "Archived",
