@@ -14,7 +14,7 @@ const blocks = [
       ...["service", "error", "identifier"].map((room) => `foundation/${room}`),
       ...["filesystem", "environment", "process"].map((room) => `foundation/${room}`),
       ...["lock", "instance", "log", "network", "database"].map((room) => `foundation/${room}`),
-      ...["event", "credential"].map((room) => `foundation/${room}`),
+      ...["event", "credential", "login"].map((room) => `foundation/${room}`),
       "foundation",
       "package",
       "config",
