@@ -550,9 +550,36 @@ export type Provider = {
 
 export type ProviderApiInfo = { readonly id: string; readonly url: string; readonly npm: string }
 
+export type ProviderAuthAuthorization = {
+  readonly url: string
+  readonly method: "auto" | "code"
+  readonly instructions: string
+}
+
 export type ProviderAuthError = {
   readonly name: "ProviderAuthError"
   readonly data: { readonly providerID: string; readonly message: string }
+}
+
+export type ProviderAuthMethod = {
+  readonly type: "oauth" | "api"
+  readonly label: string
+  readonly prompts?: ReadonlyArray<
+    | {
+        readonly type: "text"
+        readonly key: string
+        readonly message: string
+        readonly placeholder?: string
+        readonly when?: { readonly key: string; readonly op: "eq" | "neq"; readonly value: string }
+      }
+    | {
+        readonly type: "select"
+        readonly key: string
+        readonly message: string
+        readonly options: ReadonlyArray<{ readonly label: string; readonly value: string; readonly hint?: string }>
+        readonly when?: { readonly key: string; readonly op: "eq" | "neq"; readonly value: string }
+      }
+  >
 }
 
 export type ProviderCacheCost = { readonly read: number; readonly write: number }
@@ -1129,6 +1156,29 @@ export const operations = {
       "GET",
       "/project/{projectID}/directories",
     ),
+  },
+  provider: {
+    /** List providers */
+    list: operation<
+      object,
+      {
+        readonly all: ReadonlyArray<Provider>
+        readonly default: Readonly<Record<string, string>>
+        readonly connected: ReadonlyArray<string>
+      }
+    >("GET", "/provider"),
+    /** Get provider auth methods */
+    auth: operation<object, Readonly<Record<string, ReadonlyArray<ProviderAuthMethod>>>>("GET", "/provider/auth"),
+    /** Start OAuth authorization */
+    oauthAuthorize: operation<
+      { readonly providerID: string } & { readonly method: number; readonly inputs?: Readonly<Record<string, string>> },
+      ProviderAuthAuthorization
+    >("POST", "/provider/{providerID}/oauth/authorize"),
+    /** Handle OAuth callback */
+    oauthCallback: operation<
+      { readonly providerID: string } & { readonly method: number; readonly code?: string },
+      boolean
+    >("POST", "/provider/{providerID}/oauth/callback"),
   },
   question: {
     /** List pending questions */

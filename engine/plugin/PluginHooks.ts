@@ -3,6 +3,7 @@
  * Records that belong to other parts of the engine, such as messages and models, are passed on as they are.
  */
 import type { MergedConfig } from "../config/MergedConfig.ts"
+import type * as Auth from "../foundation/credential/Auth.ts"
 import type { Project } from "../foundation/instance/InstanceRef.ts"
 import type { Options } from "../package/PluginSpecifier.ts"
 
@@ -123,11 +124,60 @@ export interface PluginTool {
   readonly execute: (args: unknown, context: unknown) => Promise<unknown>
 }
 
+/** Asked only when the answer to another prompt is this value, or isn't. */
+interface PromptCondition {
+  readonly key: string
+  readonly op: "eq" | "neq"
+  readonly value: string
+}
+
+interface AnyPrompt {
+  /** Under which the answer is handed on. */
+  readonly key: string
+  readonly message: string
+  readonly when?: PromptCondition
+}
+
+export interface TextPrompt extends AnyPrompt {
+  readonly type: "text"
+  readonly placeholder?: string
+  /** Says what is wrong with an answer. */
+  readonly validate?: (answer: string) => string | undefined
+}
+
+export interface SelectPrompt extends AnyPrompt {
+  readonly type: "select"
+  readonly options: ReadonlyArray<{ readonly label: string; readonly value: string; readonly hint?: string }>
+}
+
+export type LoginResult =
+  | {
+      readonly type: "success"
+      readonly access: string
+      readonly refresh: string
+      /** Milliseconds since 1970; 0 for a token that never expires. */
+      readonly expires: number
+      readonly accountId?: string
+      readonly enterpriseUrl?: string
+    }
+  | { readonly type: "success"; readonly key: string; readonly metadata?: Readonly<Record<string, string>> }
+  | { readonly type: "failed" }
+
+/** A login that has begun. */
+export interface Authorization {
+  /** The page to open. */
+  readonly url: string
+  readonly instructions: string
+  /** Whether the login ends by itself, or with a code that the user pastes. */
+  readonly method: "auto" | "code"
+  readonly callback: (code?: string) => Promise<LoginResult | undefined>
+}
+
 export interface AuthMethod {
   readonly type: "oauth" | "api"
   readonly label: string
-  readonly prompts?: ReadonlyArray<unknown>
-  readonly authorize?: (inputs?: Readonly<Record<string, string>>) => Promise<unknown>
+  readonly prompts?: ReadonlyArray<TextPrompt | SelectPrompt>
+  readonly authorize?: (inputs?: Readonly<Record<string, string>>) => Promise<Authorization>
 }
 
 /** How a user logs in to a provider. */
@@ -135,7 +185,7 @@ export interface AuthHook {
   readonly provider: string
   readonly methods: ReadonlyArray<AuthMethod>
   /** Makes options for the provider from its stored credential, which `auth` reads. */
-  readonly loader?: (auth: () => Promise<unknown>, provider: unknown) => Promise<Options | undefined>
+  readonly loader?: (auth: () => Promise<Auth.Info | undefined>, provider: unknown) => Promise<Options | undefined>
 }
 
 /** The models of a provider by id. */

@@ -22,6 +22,7 @@ import { healthHandlers } from "./api/health/healthHandlers.ts"
 import { InstanceApi } from "./api/InstanceApi.ts"
 import { permissionHandlers } from "./api/permission/permissionHandlers.ts"
 import { projectHandlers } from "./api/project/projectHandlers.ts"
+import { providerHandlers } from "./api/provider/providerHandlers.ts"
 import { questionHandlers } from "./api/question/questionHandlers.ts"
 import { RootApi } from "./api/RootApi.ts"
 import { ServerApi } from "./api/ServerApi.ts"
@@ -39,6 +40,7 @@ const handlersOfInstance = Layer.mergeAll(
   instanceHandlers,
   permissionHandlers,
   projectHandlers,
+  providerHandlers,
   questionHandlers,
   sessionHandlers,
 )

@@ -1,5 +1,6 @@
 /** The services that answer requests. */
 import * as Agent from "../agent/Agent.ts"
+import * as ProviderAuth from "../auth/ProviderAuth.ts"
 import * as Config from "../config/Config.ts"
 import * as Ripgrep from "../file/ripgrep/Ripgrep.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
@@ -24,6 +25,7 @@ import * as Permission from "../permission/Permission.ts"
 import * as InstanceStore from "../project/InstanceStore.ts"
 import * as Project from "../project/Project.ts"
 import * as ProjectV2 from "../project/ProjectV2.ts"
+import * as Catalux from "../provider/catalog/Catalux.ts"
 import * as Provider from "../provider/Provider.ts"
 import * as BackgroundJob from "../session/BackgroundJob.ts"
 import * as Question from "../session/Question.ts"
@@ -36,6 +38,7 @@ export const serverServices = LayerNode.group([
   Agent.node,
   Auth.node,
   BackgroundJob.node,
+  Catalux.node,
   Command.node,
   Config.node,
   Database.node,
@@ -49,6 +52,7 @@ export const serverServices = LayerNode.group([
   Project.node,
   ProjectV2.node,
   Provider.node,
+  ProviderAuth.node,
   Question.node,
   Ripgrep.node,
   RuntimeFlags.node,

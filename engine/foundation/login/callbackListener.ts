@@ -8,13 +8,14 @@
  * and without the right one no request can end a login, whatever else it says. The port is free again when the last scope
  * closes.
  */
-import { Cause, Data, Deferred, Effect, Exit, type Scope } from "effect"
+import { Cause, Deferred, Effect, Exit, type Scope } from "effect"
 import { once } from "node:events"
 import { createServer, type IncomingMessage, type Server } from "node:http"
 import type { AddressInfo } from "node:net"
 import { errorMessage } from "../error/errorFormat.ts"
 import * as KeyedMutex from "../lock/KeyedMutex.ts"
 import * as CallbackPage from "./callbackPage.ts"
+import { LoginError } from "./LoginError.ts"
 
 export interface Expected {
   /** 0 for any free one. */
@@ -35,14 +36,8 @@ export interface Listener {
   /** Waits for the code (or the token), has `finish` do the rest of the login, and shows how that ended. */
   readonly receive: <A, E, R>(
     finish: (code: string, parameters: Parameters) => Effect.Effect<A, E, R>,
-  ) => Effect.Effect<A, E | CallbackError, R>
+  ) => Effect.Effect<A, E | LoginError, R>
 }
-
-/** The provider refused, the person gave up, or nobody came. */
-export class CallbackError extends Data.TaggedError("CallbackError")<{ readonly message: string }> {}
-
-/** Another program has the port, so that nobody can be sent back to this one. */
-export class PortError extends Data.TaggedError("PortError")<{ readonly message: string; readonly cause: unknown }> {}
 
 interface Wait extends Expected {
   readonly arrived: Deferred.Deferred<Parameters>
@@ -177,10 +172,11 @@ const join = (wait: Wait) =>
     return port
   }).pipe(
     opening.withLock(wait.port),
-    Effect.mapError(({ cause }) => {
-      const message = `The login can't be received on port ${wait.port}: ${errorMessage(cause)}`
-      return new PortError({ message, cause })
-    }),
+    Effect.mapError(
+      ({ cause }) =>
+        // Another program has it. The browser would be sent there.
+        new LoginError({ message: `The login can't come back on port ${wait.port}: ${errorMessage(cause)}` }),
+    ),
   )
 
 const ended = "This login has ended."
@@ -193,14 +189,14 @@ const leave = (port: Port, wait: Wait) => {
   close(port.servers)
 }
 
-const timeout = new CallbackError({ message: "OAuth callback timeout - authorization took too long" })
+const timeout = new LoginError({ message: "OAuth callback timeout - authorization took too long" })
 
-const codeIn = (wait: Wait, parameters: Parameters): Effect.Effect<string, CallbackError> => {
+const codeIn = (wait: Wait, parameters: Parameters): Effect.Effect<string, LoginError> => {
   const name = wait.tokenPath ? "access_token" : "code"
   const code = parameters[name]
   const missing = wait.tokenPath ? "Missing access_token in callback" : "Missing authorization code"
   const refusal = refusalIn(parameters) ?? (code ? undefined : missing)
-  return refusal === undefined ? Effect.succeed(code ?? "") : Effect.fail(new CallbackError({ message: refusal }))
+  return refusal === undefined ? Effect.succeed(code ?? "") : Effect.fail(new LoginError({ message: refusal }))
 }
 
 const failureOf = (exit: Exit.Exit<unknown, unknown>) => {
@@ -210,7 +206,7 @@ const failureOf = (exit: Exit.Exit<unknown, unknown>) => {
 
 export const listen = Effect.fn("CallbackListener.listen")(function* (
   expected: Expected,
-): Effect.fn.Return<Listener, PortError, Scope.Scope> {
+): Effect.fn.Return<Listener, LoginError, Scope.Scope> {
   const wait: Wait = { ...expected, arrived: Deferred.makeUnsafe(), outcome: Deferred.makeUnsafe() }
   const port = yield* Effect.acquireRelease(join(wait), (port) => Effect.sync(() => leave(port, wait)))
   return {

@@ -65,6 +65,7 @@ const credentialsOf = (credentials: Auth.Credentials): Auth.Interface => ({
   all: () => Effect.succeed(credentials),
   get: (key) => Effect.succeed(credentials[key]),
   set: () => Effect.void,
+  replace: () => Effect.void,
   remove: () => Effect.void,
 })
 

@@ -56,5 +56,27 @@ export class VcsApplyError extends Schema.Error<VcsApplyError>("VcsApplyError")(
   { httpApiStatus: 400 },
 ) {}
 
+export const ProviderAuthErrorName = Schema.Literals([
+  "BadRequest",
+  "ProviderAuthOauthMissing",
+  "ProviderAuthOauthCodeMissing",
+  "ProviderAuthOauthCallbackFailed",
+  "ProviderAuthValidationFailed",
+])
+
+export class ProviderAuthApiError extends Schema.Error<ProviderAuthApiError>("ProviderAuthError")(
+  {
+    // @effect-diagnostics-next-line errorPayloadShadowsName:off
+    name: ProviderAuthErrorName,
+    data: Schema.Struct({
+      providerID: optionalOmitted(String),
+      field: optionalOmitted(String),
+      message: optionalOmitted(String),
+      kind: optionalOmitted(String),
+    }),
+  },
+  { httpApiStatus: 400 },
+) {}
+
 /** For stores that know their things by an identifier, and say so when one is missing. */
 export const notFound = ({ message }: { readonly message: string }) => new ApiNotFoundError({ data: { message } })

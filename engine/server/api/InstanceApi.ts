@@ -6,6 +6,7 @@ import { FileGroup } from "./file/FileApi.ts"
 import { InstanceGroup } from "./instance/InstanceGroup.ts"
 import { PermissionGroup } from "./permission/PermissionApi.ts"
 import { ProjectGroup } from "./project/ProjectApi.ts"
+import { ProviderGroup } from "./provider/ProviderApi.ts"
 import { QuestionGroup } from "./question/QuestionApi.ts"
 import { SessionGroup } from "./session/SessionApi.ts"
 
@@ -17,6 +18,7 @@ export class InstanceApi extends HttpApi.make("tessaret-instance")
     FileGroup,
     InstanceGroup,
     ProjectGroup,
+    ProviderGroup,
     QuestionGroup,
     PermissionGroup,
     SessionGroup,

@@ -10,6 +10,7 @@ import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
 import { engineServices } from "../../app/testing/engineServices.ts"
 import { createTessaretClient } from "../../client/createTessaretClient.ts"
+import type { Replacement } from "../../foundation/service/LayerNode.ts"
 import type { Script } from "../../testing/answers.ts"
 import * as ScriptedModel from "../../testing/ScriptedModel.ts"
 import { type ListenOptions, makeServer } from "../Server.ts"
@@ -26,21 +27,25 @@ const configFor = (baseURL: string) => ({
   },
 })
 
+type Variables = Readonly<Record<string, string>>
+
 export interface Settings extends Partial<ListenOptions> {
   /** Of the server's only user, "tessaret". */
   readonly password?: string
-  /** Further variables of the engine's environment. */
-  readonly environment?: Readonly<Record<string, string>>
+  /** Further variables of the engine's environment. They can lead to the model. */
+  readonly environment?: Variables | ((modelURL: string) => Variables)
   readonly tracer?: Tracer.Tracer
+  readonly replacements?: ReadonlyArray<Replacement>
 }
 
 export const openServer = async (script: Script = [], settings: Settings = {}) => {
-  const { password, environment = {}, tracer, ...options } = settings
+  const { password, environment = {}, tracer, replacements, ...options } = settings
   const root = realpathSync(mkdtempSync(join(tmpdir(), "server-")))
   const model = await ScriptedModel.open(script)
-  const variables = { ...environment, ...(password !== undefined && { TESSARET_SERVER_PASSWORD: password }) }
+  const further = typeof environment === "function" ? environment(model.baseURL) : environment
+  const variables = { ...further, ...(password !== undefined && { TESSARET_SERVER_PASSWORD: password }) }
   const services = Layer.provideMerge(
-    engineServices([serverServices]),
+    engineServices([serverServices], replacements),
     Layer.mergeAll(
       Logger.layer([]),
       tracer ? Layer.succeed(Tracer.Tracer, tracer) : Layer.empty,

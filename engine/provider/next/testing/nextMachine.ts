@@ -17,7 +17,7 @@ import * as EventV2 from "../../../foundation/event/EventV2.ts"
 import * as Location from "../../../foundation/event/Location.ts"
 import * as FSUtil from "../../../foundation/filesystem/FSUtil.ts"
 import { ProjectID } from "../../../foundation/identifier/ProjectID.ts"
-import * as EffectFlock from "../../../foundation/lock/EffectFlock.ts"
+import * as Renewal from "../../../foundation/login/Renewal.ts"
 import * as LayerNode from "../../../foundation/service/LayerNode.ts"
 import * as State from "../../../foundation/State.ts"
 import * as Npm from "../../../package/Npm.ts"
@@ -70,7 +70,7 @@ export const nextMachine = Effect.fnUntraced(function* ({
         CatalogV2.node,
         Catalux.node,
         Npm.node,
-        EffectFlock.node,
+        Renewal.node,
         Location.node,
       ]),
       [
