@@ -35,6 +35,7 @@ const snowflake = Config.all({
   clientSecret: text("TESSARET_SNOWFLAKE_CLIENT_SECRET"),
   /** With the account in place of "{account}". */
   server: address("TESSARET_SNOWFLAKE_URL", "https://{account}.snowflakecomputing.com"),
+  api: address("TESSARET_SNOWFLAKE_API_URL", "https://{account}.snowflakecomputing.com"),
 })
 
 const xai = Config.all({

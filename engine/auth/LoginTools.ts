@@ -27,9 +27,11 @@ export interface LoginTools {
   readonly loginWith: (way: Way) => { readonly method: AuthMethod; readonly dispose: () => Promise<void> }
   readonly auth: Auth.Interface
   readonly renewal: Renewal.Interface
+  /** Shows it to whoever sits at this machine. */
+  readonly openPage: (url: string) => void
 }
 
-export const make = Effect.gen(function* () {
+export const make = Effect.fnUntraced(function* (openPage: LoginTools["openPage"]) {
   const auth = yield* Auth.Service
   const renewal = yield* Renewal.Service
   const run = Effect.runPromiseWith(yield* Effect.context<never>())
@@ -69,6 +71,6 @@ export const make = Effect.gen(function* () {
     }
   }
 
-  const tools: LoginTools = { run, loginWith, auth, renewal }
+  const tools: LoginTools = { run, loginWith, auth, renewal, openPage }
   return tools
 })

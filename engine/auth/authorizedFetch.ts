@@ -17,6 +17,8 @@ export interface Access {
   readonly headers?: (login: OauthLogin) => Readonly<Record<string, string>>
   /** Whether the provider may refuse a token before its end. It is renewed then, and the request repeated once. */
   readonly endsTokensEarly?: boolean
+  /** Where requests go whose answer the account gets somewhere else. */
+  readonly redirect?: (url: URL) => string | undefined
   readonly send?: typeof fetch
 }
 
@@ -39,15 +41,26 @@ export const withoutPlaceholder = (input: Input, init?: RequestInit): RequestIni
   return { ...init, headers }
 }
 
+/** Where the login lies, for whoever renews it. */
+export const storedLogin = (
+  { auth }: LoginTools,
+  { provider, renew }: Pick<Access, "provider" | "renew">,
+): StoredLogin<OauthLogin, LoginError | AuthError> => ({
+  name: provider,
+  read: Effect.map(auth.get(provider), (credential) => (credential?.type === "oauth" ? credential : undefined)),
+  replace: (old, login) => auth.replace(provider, old, login),
+  renew,
+})
+
+const moved = (input: Input, address: string | undefined): Input => {
+  if (address === undefined) return input
+  return input instanceof Request ? new Request(address, input) : address
+}
+
 export const authorizedFetch = (tools: LoginTools, access: Access): typeof fetch => {
-  const { provider, renew, margin, isOwn, send = providerFetch } = access
-  const { auth, renewal, run } = tools
-  const stored: StoredLogin<OauthLogin, LoginError | AuthError> = {
-    name: provider,
-    read: Effect.map(auth.get(provider), (credential) => (credential?.type === "oauth" ? credential : undefined)),
-    replace: (old, login) => auth.replace(provider, old, login),
-    renew,
-  }
+  const { margin, isOwn, send = providerFetch } = access
+  const { renewal, run } = tools
+  const stored = storedLogin(tools, access)
 
   const withToken = (input: Input, init: RequestInit | undefined, login: OauthLogin): RequestInit => {
     const headers = headersOf(input, init)
@@ -58,10 +71,12 @@ export const authorizedFetch = (tools: LoginTools, access: Access): typeof fetch
 
   return async (input, init) => {
     const login = await run(renewal.fresh(stored, margin))
-    if (!login || !isOwn(addressOf(input), login)) return send(input, withoutPlaceholder(input, init))
-    const response = await send(input, withToken(input, init, login))
+    const url = addressOf(input)
+    if (!login || !isOwn(url, login)) return send(input, withoutPlaceholder(input, init))
+    const target = moved(input, access.redirect?.(url))
+    const response = await send(target, withToken(input, init, login))
     if (response.status !== 401 || !access.endsTokensEarly) return response
     const successor = await run(renewal.successor(stored, login))
-    return successor ? send(input, withToken(input, init, successor)) : response
+    return successor ? send(target, withToken(input, init, successor)) : response
   }
 }

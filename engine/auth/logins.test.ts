@@ -1,58 +1,297 @@
-import { describe, expect, it } from "vitest"
-import { internalPlugins } from "../app/internalPlugins.ts"
+import { Effect, Layer } from "effect"
+import { createServer } from "node:http"
+import type { AddressInfo } from "node:net"
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest"
+import { internalPluginsWith } from "../app/internalPlugins.ts"
+import { generatePKCE } from "../foundation/login/pkce.ts"
 import * as InternalPlugins from "../plugin/InternalPlugins.ts"
+import type { CataluxDocument } from "../provider/catalog/CataluxDocument.ts"
+import * as Catalux from "../provider/catalog/Catalux.ts"
+import snapshot from "../provider/catalog/snapshot.json" with { type: "json" }
 import { openServer, type Settings } from "../server/testing/openServer.ts"
 import { openAuthorizationServer } from "./testing/authorizationServer.ts"
 
 type Engine = Awaited<ReturnType<typeof openServer>>
 
+/** The authorisation server tells at length that it isn't meant for production. */
+beforeAll(() => {
+  for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockReturnValue()
+})
+afterAll(() => vi.restoreAllMocks())
+
+const providerOf = (id: string, models: CataluxDocument[string]["models"] = {}, api?: string) => ({
+  [id]: { id, name: id, npm: "@ai-sdk/openai-compatible", models, ...(api && { api }) },
+})
+
+/** Of providers that the engine's own catalogue doesn't have. */
+const catalogue: CataluxDocument = {
+  ...(snapshot as CataluxDocument),
+  ...providerOf("digitalocean"),
+  ...providerOf("snowflake-cortex", { "claude-sonnet-4-5": { id: "claude-sonnet-4-5", name: "Claude" } }),
+}
+
 /** An engine with its own logins. */
-const openEngine = (environment: NonNullable<Settings["environment"]>) =>
-  openServer([[() => true, "Here I am."]], { environment, replacements: [[InternalPlugins.node, internalPlugins]] })
+const openEngine = (environment: NonNullable<Settings["environment"]>, openPage: (url: string) => void = () => {}) =>
+  openServer([[() => true, "Here I am."]], {
+    environment,
+    replacements: [
+      [InternalPlugins.node, internalPluginsWith(openPage)],
+      [Catalux.node, Layer.mock(Catalux.Service, { get: () => Effect.succeed(catalogue) })],
+    ],
+  })
 
 /** A folder in which the provider's models are the scripted one. */
-const folderFor = (engine: Engine, provider: string, model: string, more: object = {}) =>
+const folderFor = (engine: Engine, provider: string, model: string) =>
   engine.folder({
     "tessaret.json": JSON.stringify({
       model: `${provider}/${model}`,
-      provider: { [provider]: { options: { baseURL: engine.model.baseURL }, ...more } },
+      provider: { [provider]: { options: { baseURL: engine.model.baseURL } } },
     }),
   })
 
 const prompt = async (engine: Engine, folder: string) => {
-  await engine.ask(folder, "POST /instance/dispose")
   const { body: session } = await engine.ask(folder, "POST /session")
   const { body } = await engine.ask(folder, `POST /session/${session.id}/message`, {
     parts: [{ type: "text", text: "Hello" }],
   })
+  if (!body.parts) return body
   return body.info?.error ?? body.parts.findLast(({ type }: { type: string }) => type === "text")?.text
 }
 
-const tokenOf = (engine: Engine) => engine.model.requests.at(-1)?.headers.authorization?.replace("Bearer ", "")
+const headersOf = (engine: Engine) => engine.model.requests.at(-1)?.headers ?? {}
+const tokenOf = (engine: Engine) => headersOf(engine)["authorization"]?.replace("Bearer ", "")
+
+const begin = (engine: Engine, folder: string, provider: string, method = 0, inputs = {}) =>
+  engine.ask(folder, `POST /provider/${provider}/oauth/authorize`, { method, inputs })
+
+const finish = (engine: Engine, folder: string, provider: string) =>
+  engine.ask(folder, `POST /provider/${provider}/oauth/callback`, { method: 0 })
+
+/** What a folder can use is worked out once. */
+const expectAnswer = async (engine: Engine, folder: string) => {
+  await engine.ask(folder, "POST /instance/dispose")
+  expect(await prompt(engine, folder)).toBe("Here I am.")
+}
+
+const xai = (origin: string) => (modelURL: string) => ({
+  TESSARET_XAI_CLIENT_ID: "tessaret",
+  TESSARET_XAI_DEVICE_URL: `${origin}/device/code`,
+  TESSARET_XAI_TOKEN_URL: `${origin}/token`,
+  TESSARET_XAI_SCOPE: "openid offline_access",
+  TESSARET_XAI_API_URL: modelURL,
+})
+
+const deviceRoutes = { device_authorization: "/device/code", token: "/token" }
 
 describe("people log in", () => {
-  it("to xAI, with a code on any device", async () => {
+  it("to xAI with a code on any device, and stay so in all folders", async () => {
     const agreed = Promise.withResolvers<boolean>()
     await using server = await openAuthorizationServer({
-      clientID: "tessaret-xai",
-      routes: { device_authorization: "/device/code", token: "/token" },
+      clientID: "tessaret",
+      routes: deviceRoutes,
       before: async ({ url }) => url === "/token" && agreed.promise,
+      // Each request finds an old token.
+      lifetime: 1,
     })
-    await using engine = await openEngine((modelURL) => ({
-      TESSARET_XAI_CLIENT_ID: "tessaret-xai",
-      TESSARET_XAI_DEVICE_URL: `${server.origin}/device/code`,
-      TESSARET_XAI_TOKEN_URL: `${server.origin}/token`,
-      TESSARET_XAI_SCOPE: "openid offline_access",
-      TESSARET_XAI_API_URL: modelURL,
-    }))
+    await using engine = await openEngine(xai(server.origin))
     const folder = folderFor(engine, "xai", "grok-4.3")
-    const { body: login } = await engine.ask(folder, "POST /provider/xai/oauth/authorize", { method: 0 })
+    const { body: login } = await begin(engine, folder, "xai")
     expect(login.instructions).toMatch(/^Open http.*\/device on any device and enter code: \w{4}-\w{4}$/)
-    const finished = engine.ask(folder, "POST /provider/xai/oauth/callback", { method: 0 })
+    const finished = finish(engine, folder, "xai")
     await server.visit(login.url)
     agreed.resolve(false)
     expect(await finished).toMatchObject({ status: 200, body: true })
-    expect(await prompt(engine, folder)).toBe("Here I am.")
+    await expectAnswer(engine, folder)
     expect(await server.knows(tokenOf(engine))).toBe(true)
+    const folders = Array.from({ length: 5 }, () => folderFor(engine, "xai", "grok-4.3"))
+    const answers = await Promise.all(folders.map((other) => prompt(engine, other)))
+    expect(new Set(answers)).toEqual(new Set(["Here I am."]))
+    expect(server.renewals.granted).toBeGreaterThan(1)
+    expect(server.renewals.refused).toBe(0)
+  })
+
+  const chatGPT = (origin: string) => (modelURL: string) => ({
+    TESSARET_OPENAI_CLIENT_ID: "tessaret",
+    TESSARET_OPENAI_ISSUER: origin,
+    TESSARET_OPENAI_CODEX_URL: `${modelURL}/responses`,
+    TESSARET_OPENAI_API_URL: modelURL,
+  })
+  const chatGPTRoutes = { authorization: "/oauth/authorize", token: "/oauth/token" }
+
+  it("to ChatGPT in the browser", async () => {
+    await using server = await openAuthorizationServer({
+      clientID: "tessaret",
+      routes: chatGPTRoutes,
+      redirects: ["http://localhost:1455/auth/callback"],
+      scopes: ["profile", "email"],
+    })
+    await using engine = await openEngine(chatGPT(server.origin))
+    const folder = folderFor(engine, "openai", "gpt-5.5")
+    const { body: login } = await begin(engine, folder, "openai")
+    expect(await (await fetch("http://localhost:1455/auth/callback?error=x&state=guessed")).text()).toContain("CSRF")
+    // The person may be faster than the client.
+    expect(await server.visit(login.url)).toContain("Tessaret is now connected to ChatGPT.")
+    expect((await finish(engine, folder, "openai")).body).toBe(true)
+    await expectAnswer(engine, folder)
+    expect(await server.knows(tokenOf(engine))).toBe(true)
+    expect(headersOf(engine)).toMatchObject({ originator: "tessaret" })
+    await expect(fetch("http://localhost:1455/")).rejects.toThrow()
+    // The finished login can't be stored over a renewed one.
+    expect((await finish(engine, folder, "openai")).body).toEqual({
+      name: "ProviderAuthOauthMissing",
+      data: { providerID: "openai" },
+    })
+  })
+
+  it("to ChatGPT with a code", async () => {
+    const { verifier, challenge } = generatePKCE()
+    let code: string | null = null
+    await using server = await openAuthorizationServer({
+      clientID: "tessaret",
+      routes: chatGPTRoutes,
+      // Reached through the device page.
+      redirects: ["http://127.0.0.1/deviceauth/callback"],
+      before: async ({ url = "" }, response) => {
+        const answer = (status: number, body: object) => {
+          response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body))
+          return true
+        }
+        if (url.endsWith("/deviceauth/usercode"))
+          return answer(200, { device_auth_id: "1", user_code: "ABCD", interval: "0.001" })
+        if (url.endsWith("/deviceauth/token"))
+          return answer(code ? 200 : 403, { authorization_code: code, code_verifier: verifier })
+        if (!url.startsWith("/deviceauth/callback")) return false
+        code = new URL(url, "http://localhost").searchParams.get("code")
+        return answer(200, {})
+      },
+    })
+    await using engine = await openEngine(chatGPT(server.origin))
+    const folder = folderFor(engine, "openai", "gpt-5.5")
+    const { body: login } = await begin(engine, folder, "openai", 1)
+    expect(login).toMatchObject({ url: `${server.origin}/codex/device`, instructions: "Enter code: ABCD" })
+    const finished = finish(engine, folder, "openai")
+    const query = new URLSearchParams({
+      client_id: "tessaret",
+      response_type: "code",
+      scope: "openid",
+      redirect_uri: `${server.origin}/deviceauth/callback`,
+      code_challenge: challenge,
+      code_challenge_method: "S256",
+    })
+    await server.visit(`${server.origin}/oauth/authorize?${query}`)
+    expect((await finished).body).toBe(true)
+    await expectAnswer(engine, folder)
+    expect(await server.knows(tokenOf(engine))).toBe(true)
+  })
+
+  it("to Snowflake at their own account", async () => {
+    await using server = await openAuthorizationServer({
+      clientID: "tessaret",
+      secret: "secret",
+      routes: { authorization: "/oauth/authorize", token: "/oauth/token-request" },
+      redirects: ["http://127.0.0.1/oauth/callback"],
+      scopes: ["refresh_token", "session:role:ANALYST"],
+    })
+    const opened: Array<string> = []
+    const settings = (modelURL: string) => ({
+      TESSARET_SNOWFLAKE_CLIENT_ID: "tessaret",
+      TESSARET_SNOWFLAKE_CLIENT_SECRET: "secret",
+      TESSARET_SNOWFLAKE_URL: server.origin,
+      TESSARET_SNOWFLAKE_API_URL: modelURL,
+    })
+    await using engine = await openEngine(settings, (url) => opened.push(url))
+    const folder = folderFor(engine, "snowflake-cortex", "claude-sonnet-4-5")
+    const harmful = await begin(engine, folder, "snowflake-cortex", 0, { account: "evil.example/x?" })
+    expect(harmful.body).toMatchObject({ name: "ProviderAuthValidationFailed", data: { field: "account" } })
+    const inputs = { account: "https://myorg-me.snowflakecomputing.com/", role: "ANALYST" }
+    const { body: login } = await begin(engine, folder, "snowflake-cortex", 0, inputs)
+    expect(opened.at(-1)).toBe(login.url)
+    expect(await server.visit(login.url)).toContain("Tessaret is now connected to Snowflake.")
+    expect((await finish(engine, folder, "snowflake-cortex")).body).toBe(true)
+    await expectAnswer(engine, folder)
+    expect(await server.knows(tokenOf(engine))).toBe(true)
+  })
+
+  it("to DigitalOcean, whose routers become models", async () => {
+    const asked: Array<string | undefined> = []
+    const server = createServer(({ headers }, response) => {
+      asked.push(headers.authorization)
+      response.end(JSON.stringify({ model_routers: [{ name: "mine", uuid: "1" }, { uuid: "nameless" }] }))
+    }).listen(0, "127.0.0.1")
+    await vi.waitFor(() => expect(server.listening).toBe(true))
+    await using engine = await openEngine((modelURL) => ({
+      TESSARET_DIGITALOCEAN_CLIENT_ID: "tessaret",
+      TESSARET_DIGITALOCEAN_API_URL: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+      TESSARET_DIGITALOCEAN_INFERENCE_URL: modelURL,
+    }))
+    const folder = folderFor(engine, "digitalocean", "router:mine")
+    const { body: login } = await begin(engine, folder, "digitalocean")
+    const state = new URL(login.url).searchParams.get("state")
+    const report = (body: object) =>
+      fetch("http://localhost:1456/auth/token", { method: "POST", body: JSON.stringify(body) })
+    expect((await report({ access_token: "stolen", state: "guessed" })).status).toBe(400)
+    expect((await report({ access_token: "token-of-the-person", expires_in: "0", state })).status).toBe(200)
+    expect((await finish(engine, folder, "digitalocean")).body).toBe(true)
+    await expectAnswer(engine, folder)
+    expect(tokenOf(engine)).toBe("token-of-the-person")
+    expect(asked).toEqual(["Bearer token-of-the-person"])
+    server.close()
+  })
+})
+
+describe("a login", () => {
+  it("isn't offered where the engine isn't registered, and a key always is", async () => {
+    vi.stubEnv("CLOUDFLARE_ACCOUNT_ID", "account")
+    await using engine = await openEngine({})
+    const { body } = await engine.ask(engine.folder(), "GET /provider/auth")
+    vi.unstubAllEnvs()
+    const kinds = Object.values(body).flatMap((methods) => (methods as Array<{ type: string }>).map(({ type }) => type))
+    expect(new Set(kinds)).toEqual(new Set(["api"]))
+    expect(body["cloudflare-workers-ai"]).toEqual([{ type: "api", label: "API key", prompts: [] }])
+    expect(body["cloudflare-ai-gateway"][0].prompts).toEqual([
+      {
+        type: "text",
+        key: "gatewayId",
+        message: "Enter your Cloudflare AI Gateway ID",
+        placeholder: "e.g. my-gateway",
+      },
+    ])
+  })
+
+  it("that the provider refuses leaves nothing behind, and tells why", async () => {
+    let refusal: object | undefined = { error: "unauthorized_client" }
+    const server = createServer(async (request, response) => {
+      if (request.url === "/device/code" && !refusal)
+        return response.end(
+          JSON.stringify({ device_code: "1", user_code: "AB", verification_uri: "http://x", interval: 1 }),
+        )
+      return response.writeHead(400).end(JSON.stringify(refusal ?? { error: "access_denied" }))
+    }).listen(0, "127.0.0.1")
+    await vi.waitFor(() => expect(server.listening).toBe(true))
+    await using engine = await openEngine(xai(`http://127.0.0.1:${(server.address() as AddressInfo).port}`))
+    const folder = engine.folder()
+    expect(await finish(engine, folder, "xai")).toMatchObject({
+      status: 400,
+      body: { name: "ProviderAuthOauthMissing" },
+    })
+    expect((await begin(engine, folder, "xai")).body).toEqual({
+      name: "BadRequest",
+      data: { message: 'xAI device code request failed (400): {"error":"unauthorized_client"}' },
+    })
+    refusal = undefined
+    expect((await begin(engine, folder, "xai")).status).toBe(200)
+    expect((await finish(engine, folder, "xai")).body).toEqual({ name: "ProviderAuthOauthCallbackFailed", data: {} })
+    const { body } = await engine.ask(folder, "GET /provider")
+    expect(body.connected).not.toContain("xai")
+    server.close()
+  })
+
+  it("is refused where another program decides about the credentials", async () => {
+    await using engine = await openEngine(xai("http://127.0.0.1:9"))
+    vi.stubEnv("TESSARET_AUTH_CONTENT", "{}")
+    const { status, body } = await begin(engine, engine.folder(), "xai")
+    vi.unstubAllEnvs()
+    expect(status).toBe(400)
+    expect(body.data.message).toContain("Log in there")
   })
 })

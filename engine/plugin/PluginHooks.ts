@@ -191,7 +191,10 @@ export interface AuthHook {
 /** The models of a provider by id. */
 export interface ProviderHook {
   readonly id: string
-  readonly models?: (provider: unknown, credential: unknown) => Promise<Readonly<Record<string, unknown>>>
+  readonly models?: (
+    provider: unknown,
+    context: { readonly auth: Auth.Info | undefined },
+  ) => Promise<Readonly<Record<string, unknown>>>
 }
 
 export interface Hooks extends PointHooks {

@@ -18,11 +18,11 @@ export interface Question {
   readonly form?: Readonly<Record<string, string>>
   readonly json?: object
   readonly headers?: Readonly<Record<string, string>>
+  /** In milliseconds. */
+  readonly patience?: number
 }
 
 export const userAgent = `tessaret/${InstallationVersion}`
-
-const patience = 30_000
 
 const fieldsIn = (text: string): Answer["fields"] => {
   try {
@@ -36,7 +36,10 @@ const fieldsIn = (text: string): Answer["fields"] => {
 const hostOf = (url: string) => URL.parse(url)?.host ?? url
 
 /** Without a form or JSON it only reads. */
-export const askProvider = (url: string, { form, json, headers }: Question = {}): Effect.Effect<Answer, LoginError> =>
+export const askProvider = (
+  url: string,
+  { form, json, headers, patience = 20_000 }: Question = {},
+): Effect.Effect<Answer, LoginError> =>
   Effect.tryPromise({
     try: async (signal) => {
       const response = await providerFetch(url, {

@@ -58,5 +58,5 @@ export const unavailable = (message: string): Loaded => ({
   },
 })
 
-export const userAgent = (client: string) =>
-  `tessaret/${InstallationVersion} ${client} (${platform()} ${release()}; ${arch()})`
+export const userAgent = (client?: string) =>
+  ["tessaret/" + InstallationVersion, client, `(${platform()} ${release()}; ${arch()})`].filter(Boolean).join(" ")
