@@ -1,4 +1,6 @@
 /** Makes layers of nodes, and fills what the engine's rooms leave open for others that they can't lean on. */
+import * as Account from "../auth/Account.ts"
+import * as ConfiguredAccount from "../config/Account.ts"
 import * as DurableEvents from "../foundation/event/DurableEvents.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import * as InternalPlugins from "../plugin/InternalPlugins.ts"
@@ -10,6 +12,7 @@ import { internalPlugins } from "./internalPlugins.ts"
 import { buildLocationServiceMap } from "./locationServiceMap.ts"
 
 const bindings: ReadonlyArray<LayerNode.Replacement> = [
+  [ConfiguredAccount.node, Account.node],
   [DurableEvents.node, durableEvents],
   [InternalPlugins.node, internalPlugins],
   [InstanceStore.bootstrapNode, bootstrapInstance.node],

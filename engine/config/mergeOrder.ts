@@ -3,6 +3,7 @@ import { Effect } from "effect"
 import { dirname } from "node:path"
 import * as Env from "../foundation/instance/Env.ts"
 import { Flag } from "../foundation/environment/Flag.ts"
+import { setOwnVariable } from "../foundation/environment/sharedEnvironment.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import * as Global from "../foundation/environment/Global.ts"
 import type { InstanceContext } from "../foundation/instance/InstanceRef.ts"
@@ -99,11 +100,11 @@ const activeOrganisation = Effect.gen(function* () {
   )
 })
 
-/** Tools and plugins reach the account's server with the token, whichever environment they get. */
+/** Configuration and plugins reach the account's server with the token. What an agent runs doesn't get it. */
 const offerToken = Effect.fnUntraced(function* (token: string) {
   const env = yield* Env.Service
   conceal(token)
-  process.env["TESSARET_CONSOLE_TOKEN"] = token
+  setOwnVariable("TESSARET_CONSOLE_TOKEN", token)
   yield* env.set("TESSARET_CONSOLE_TOKEN", token)
 })
 

@@ -15,6 +15,8 @@ export const ApiInfo = Schema.Struct({
   url: String,
   /** The client package, or the `file://` address of a local one. */
   npm: String,
+  /** The protocol, where a provider speaks several: "chat", "responses" or "messages". */
+  endpoint: optionalOmitted(Schema.Literals(["chat", "responses", "messages"])),
 }).annotate({ identifier: "ProviderApiInfo" })
 export type ApiInfo = typeof ApiInfo.Type
 

@@ -10,9 +10,6 @@ export const defaultPackage = "@ai-sdk/openai-compatible"
 
 type Load = () => Promise<unknown>
 
-const copilotIsMissing: Load = () =>
-  Promise.reject(new Error("GitHub Copilot can't be used yet. Choose a model of another provider."))
-
 const builtIn: Readonly<Record<string, Load>> = {
   "@ai-sdk/alibaba": async () => (await import("@ai-sdk/alibaba")).createAlibaba,
   "@ai-sdk/amazon-bedrock": async () => (await import("@ai-sdk/amazon-bedrock")).createAmazonBedrock,
@@ -23,7 +20,7 @@ const builtIn: Readonly<Record<string, Load>> = {
   "@ai-sdk/cohere": async () => (await import("@ai-sdk/cohere")).createCohere,
   "@ai-sdk/deepinfra": async () => (await import("@ai-sdk/deepinfra")).createDeepInfra,
   "@ai-sdk/gateway": async () => (await import("@ai-sdk/gateway")).createGateway,
-  "@ai-sdk/github-copilot": copilotIsMissing,
+  "@ai-sdk/github-copilot": async () => (await import("./copilot/createOpenaiCompatible.ts")).createOpenaiCompatible,
   "@ai-sdk/google": async () => (await import("@ai-sdk/google")).createGoogle,
   "@ai-sdk/google-vertex": async () => (await import("@ai-sdk/google-vertex")).createGoogleVertex,
   "@ai-sdk/google-vertex/anthropic": async () =>

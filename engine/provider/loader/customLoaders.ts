@@ -42,8 +42,7 @@ export const selectCopilotLanguageModel = (client: Client, id: string, endpoint:
   return ((offersResponses(id) && responses) || chat || client.languageModel)(id)
 }
 
-const copilotModel: GetModel = (client, id, _, { api }) =>
-  selectCopilotLanguageModel(client, id, "endpoint" in api ? api.endpoint : undefined)
+const copilotModel: GetModel = (client, id, _, { api }) => selectCopilotLanguageModel(client, id, api.endpoint)
 
 const sapAICore: Loader = ({ id }, { credentials }) => {
   // The package reads its key from there only.

@@ -1,5 +1,6 @@
 import { providerFetch } from "../../foundation/network/providerFetch.ts"
 import { isPlainRecord } from "../deepMerge.ts"
+import { rewriteLines } from "../client/rewriteLines.ts"
 import { isHostPart, notHostPart } from "../hostPart.ts"
 import { credentialOf, firstOf, type Loader, textOf, unavailable } from "./Loader.ts"
 
@@ -33,34 +34,13 @@ const isComplete = async (response: Response): Promise<boolean> => {
 
 const emptyRole = /"role"\s*:\s*""/g
 
-/** An event begins with "data:", so that no line of it is torn apart before its role is whole. */
-const nameRoles = () => {
-  let rest = ""
-  return new TransformStream<string, string>({
-    transform: (chunk, stream) => {
-      const lines = (rest + chunk).split("\n")
-      rest = lines.pop() ?? ""
-      if (lines.length > 0) stream.enqueue(`${lines.join("\n")}\n`.replace(emptyRole, '"role":"assistant"'))
-    },
-    flush: (stream) => {
-      if (rest) stream.enqueue(rest.replace(emptyRole, '"role":"assistant"'))
-    },
-  })
-}
-
 /** Requests to Cortex, with its peculiarities mended. */
 export const cortexFetch =
   (inner: typeof fetch = providerFetch): typeof fetch =>
   async (input, init) => {
     const response = await inner(input, init && { ...init, body: withNewLimitName(init.body) ?? null })
     if (response.status === 400 && (await isComplete(response))) return Response.json(nothingMore)
-    if (!response.body || !response.headers.get("content-type")?.includes("text/event-stream")) return response
-    const { status, statusText, headers } = response
-    const body = response.body
-      .pipeThrough(new TextDecoderStream())
-      .pipeThrough(nameRoles())
-      .pipeThrough(new TextEncoderStream())
-    return new Response(body, { status, statusText, headers })
+    return rewriteLines(response, (text) => text.replace(emptyRole, '"role":"assistant"'))
   }
 
 export const snowflakeCortex: Loader = ({ source, options }, { credentials, env }) => {
