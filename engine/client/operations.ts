@@ -398,6 +398,23 @@ export type LayoutConfig = "auto" | "stretch"
 
 export type LogLevel = "DEBUG" | "INFO" | "WARN" | "ERROR"
 
+export type MCPStatus =
+  | MCPStatusConnected
+  | MCPStatusDisabled
+  | MCPStatusFailed
+  | MCPStatusNeedsAuth
+  | MCPStatusNeedsClientRegistration
+
+export type MCPStatusConnected = { readonly status: "connected" }
+
+export type MCPStatusDisabled = { readonly status: "disabled" }
+
+export type MCPStatusFailed = { readonly status: "failed"; readonly error: string }
+
+export type MCPStatusNeedsAuth = { readonly status: "needs_auth" }
+
+export type MCPStatusNeedsClientRegistration = { readonly status: "needs_client_registration"; readonly error: string }
+
 export type McpLocalConfig = {
   readonly type: "local"
   readonly command: ReadonlyArray<string>
@@ -422,6 +439,14 @@ export type McpRemoteConfig = {
   readonly oauth?: McpOAuthConfig | false
   readonly enabled?: boolean
   readonly timeout?: number
+}
+
+export type McpResource = {
+  readonly name: string
+  readonly uri: string
+  readonly description?: string
+  readonly mimeType?: string
+  readonly client: string
 }
 
 export type Message = UserMessage | AssistantMessage
@@ -1071,6 +1096,8 @@ export const operations = {
       "POST",
       "/experimental/session/{sessionID}/background",
     ),
+    /** Get MCP resources */
+    resourceList: operation<object, Readonly<Record<string, McpResource>>>("GET", "/experimental/resource"),
   },
   tool: {
     /** List tools */
@@ -1141,6 +1168,31 @@ export const operations = {
   command: {
     /** List commands */
     list: operation<object, ReadonlyArray<Command>>("GET", "/command"),
+  },
+  mcp: {
+    /** Get MCP status */
+    status: operation<object, Readonly<Record<string, MCPStatus>>>("GET", "/mcp"),
+    /** Add MCP server */
+    add: operation<
+      { readonly name: string; readonly config: McpLocalConfig | McpRemoteConfig },
+      Readonly<Record<string, MCPStatus>>
+    >("POST", "/mcp"),
+    /** Start MCP OAuth */
+    authStart: operation<{ readonly name: string }, { readonly authorizationUrl: string; readonly oauthState: string }>(
+      "POST",
+      "/mcp/{name}/auth",
+    ),
+    /** Remove MCP OAuth */
+    authRemove: operation<{ readonly name: string }, { readonly success: true }>("DELETE", "/mcp/{name}/auth"),
+    /** Complete MCP OAuth */
+    authCallback: operation<{ readonly name: string } & { readonly code: string }, MCPStatus>(
+      "POST",
+      "/mcp/{name}/auth/callback",
+    ),
+    /** Authenticate MCP OAuth */
+    authAuthenticate: operation<{ readonly name: string }, MCPStatus>("POST", "/mcp/{name}/auth/authenticate"),
+    connect: operation<{ readonly name: string }, boolean>("POST", "/mcp/{name}/connect"),
+    disconnect: operation<{ readonly name: string }, boolean>("POST", "/mcp/{name}/disconnect"),
   },
   project: {
     /** List all projects */

@@ -36,6 +36,18 @@ export const match = (text: string, pattern: string, ignoreCase = onWindows): bo
   return matchesWhole(given, wanted) || (wanted.endsWith(" *") && matchesWhole(given, wanted.slice(0, -2)))
 }
 
+/** Whether some text that begins so matches. */
+export const reaches = (beginning: string, pattern: string): boolean => {
+  const [literal = ""] = pattern.split("*", 1)
+  if (literal === pattern && literal.length < beginning.length) return false
+  const common = Math.min(literal.length, beginning.length)
+  return match(beginning.slice(0, common), literal.slice(0, common))
+}
+
+/** Whether every text that begins so matches. */
+export const covers = (beginning: string, pattern: string): boolean =>
+  pattern.endsWith("*") && match(beginning, pattern)
+
 /** The shortest first, so that the last match is the most specific one. */
 const bySpecificity = ([a]: readonly [string, unknown], [b]: readonly [string, unknown]) =>
   a.length - b.length || (a < b ? -1 : 1)

@@ -4,7 +4,7 @@ import { existsSync } from "node:fs"
 import { pathToFileURL } from "node:url"
 import type { SubtaskPart } from "../session/record/Part.ts"
 import * as Command from "./command/Command.ts"
-import * as McpPrompts from "./command/McpPrompts.ts"
+import * as MCP from "../mcp/MCP.ts"
 import * as SessionPrompt from "./SessionPrompt.ts"
 import { engineLoop, kindsOf, openAgent, type Settings, textOf } from "./testing/agentMachine.ts"
 
@@ -19,7 +19,10 @@ const openCommands = Effect.fnUntraced(function* (command: object, config: objec
   }
 })
 
-const server = Layer.succeed(McpPrompts.Service, {
+const server = Layer.mock(MCP.Service, {
+  clients: () => Effect.succeed({}),
+  tools: () => Effect.succeed({}),
+  instructions: () => Effect.succeed([]),
   prompts: () =>
     Effect.succeed({
       "lab:greet": {
@@ -62,7 +65,7 @@ const filled: ReadonlyArray<readonly [template: string, typed: string, prompt: s
   [`!\`printf '<%s>' "$ARGUMENTS" '$ARGUMENTS'; true $ARGUMENTS\``, hostile, `<${hostile}><${hostile}>`],
 ]
 
-layer(engineLoop([[McpPrompts.node, server]]), { excludeTestServices: true })("a command", (it) => {
+layer(engineLoop([[MCP.node, server]]), { excludeTestServices: true })("a command", (it) => {
   it.effect(
     "says what its template says, with the arguments as nothing but text",
     () =>

@@ -4,7 +4,7 @@ import { execFileSync } from "node:child_process"
 import { pathToFileURL } from "node:url"
 import * as LSP from "../lsp/LSP.ts"
 import type { Part } from "../session/record/Part.ts"
-import * as McpServers from "./McpServers.ts"
+import * as MCP from "../mcp/MCP.ts"
 import { linesIn } from "./parts/linesIn.ts"
 import type { PartInput } from "./PromptInput.ts"
 import * as SessionPrompt from "./SessionPrompt.ts"
@@ -21,11 +21,10 @@ const resources: Readonly<Record<string, ReadonlyArray<object>>> = {
   ],
 }
 
-const servers = Layer.succeed(McpServers.Service, {
+const servers = Layer.mock(MCP.Service, {
   clients: () => Effect.succeed({}),
   tools: () => Effect.succeed({}),
-  resources: () => Effect.succeed({}),
-  resourceTemplates: () => Effect.succeed({}),
+  prompts: () => Effect.succeed({}),
   readResource: (_, uri) =>
     uri === "docs://broken"
       ? Effect.die(new Error("No way"))
@@ -80,7 +79,7 @@ const opened = Effect.fnUntraced(function* (files: Parameters<typeof openAgent>[
 })
 
 const services = engineLoop([
-  [McpServers.node, servers],
+  [MCP.node, servers],
   [LSP.node, languages],
 ])
 

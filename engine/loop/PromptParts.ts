@@ -6,13 +6,13 @@ import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import type { PartID } from "../foundation/identifier/PartID.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import * as LSP from "../lsp/LSP.ts"
+import * as MCP from "../mcp/MCP.ts"
 import { evaluate } from "../permission/PermissionRule.ts"
 import * as Provider from "../provider/Provider.ts"
 import type { FilePartInput } from "../session/record/FilePart.ts"
 import type { User } from "../session/record/Message.ts"
 import type { Part } from "../session/record/Part.ts"
 import * as ToolRegistry from "../tool/ToolRegistry.ts"
-import * as McpServers from "./McpServers.ts"
 import { attachedFiles } from "./parts/attachedFiles.ts"
 import { decodeDataUrl } from "./parts/decodeDataUrl.ts"
 import { note, readCall } from "./parts/note.ts"
@@ -62,7 +62,7 @@ const inlineText = (part: FilePartInput) => [readCall({ filePath: part.filename 
 export const layer = Layer.effect(
   Service,
   Effect.gen(function* () {
-    const servers = yield* McpServers.Service
+    const servers = yield* MCP.Service
     const attached = yield* attachedFiles
     const resolvePromptParts = yield* templateParts
 
@@ -91,5 +91,5 @@ export const layer = Layer.effect(
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [Agent.node, EventV2Bridge.node, FSUtil.node, LSP.node, McpServers.node, Provider.node, ToolRegistry.node],
+  deps: [Agent.node, EventV2Bridge.node, FSUtil.node, LSP.node, MCP.node, Provider.node, ToolRegistry.node],
 })

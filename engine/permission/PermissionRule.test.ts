@@ -1,6 +1,6 @@
 import { assert, describe, it } from "@effect/vitest"
 import { homedir } from "node:os"
-import { disabled, evaluate, fromConfig, merge, type Ruleset, visibleTools } from "./PermissionRule.ts"
+import { disabled, evaluate, fromConfig, mayLeaveTool, merge, type Ruleset, visibleTools } from "./PermissionRule.ts"
 
 describe("permission rules", () => {
   const secrets = fromConfig({ "*": "allow", read: { "*.env": "ask", "*.env.example": "allow" } })
@@ -42,5 +42,19 @@ describe("permission rules", () => {
     assert.deepStrictEqual([...disabled(tools, fromConfig(config))], hidden)
     const visible = visibleTools(Object.fromEntries(tools.map((tool) => [tool, 1])), fromConfig(config))
     assert.sameMembers([...Object.keys(visible), ...hidden], tools)
+  })
+
+  it.each<[Parameters<typeof fromConfig>[0], boolean]>([
+    [{}, true],
+    [{ "*": "deny" }, false],
+    [{ "*": "deny", read: "allow", doc: "allow", "doc?": "allow", "paint_*": "ask" }, false],
+    [{ "*": "deny", "docs_*": "allow" }, true],
+    [{ "*": "deny", "d*find": "allow" }, true],
+    [{ "*": "deny", docs_find: { "*": "ask" } }, true],
+    [{ "*": "allow", "docs_*": "deny" }, false],
+    [{ "*": "allow", "docs_f*": "deny" }, true],
+    [{ "docs_*": { "/tmp/*": "deny" } }, true],
+  ])("%j may leave a tool of docs: %s", (config, expected) => {
+    assert.strictEqual(mayLeaveTool("docs_", fromConfig(config)), expected)
   })
 })

@@ -53,10 +53,20 @@ const sharedPermissions: Readonly<Record<string, string>> = {
   read_mcp_resource: "read",
 }
 
+const forbidsAll = ({ pattern, action }: Rule) => pattern === "*" && action === "deny"
+
 const isHidden = (tool: string, ruleset: Ruleset): boolean => {
   const permission = Object.hasOwn(sharedPermissions, tool) ? sharedPermissions[tool]! : tool
   const last = ruleset.findLast((rule) => Wildcard.match(permission, rule.permission))
-  return last?.pattern === "*" && last.action === "deny"
+  return last !== undefined && forbidsAll(last)
+}
+
+/** Whether an agent may be left with a tool whose name begins so. Nobody needs to know yet which tools there are. */
+export const mayLeaveTool = (beginning: string, ruleset: Ruleset): boolean => {
+  const last = ruleset.findLast((rule) =>
+    forbidsAll(rule) ? Wildcard.covers(beginning, rule.permission) : Wildcard.reaches(beginning, rule.permission),
+  )
+  return last === undefined || !forbidsAll(last)
 }
 
 /** The tools that an agent can't use for anything, and need not know of. */

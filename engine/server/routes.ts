@@ -20,6 +20,7 @@ import { fileHandlers } from "./api/file/fileHandlers.ts"
 import { globalHandlers } from "./api/global/globalHandlers.ts"
 import { healthHandlers } from "./api/health/healthHandlers.ts"
 import { InstanceApi } from "./api/InstanceApi.ts"
+import { mcpHandlers } from "./api/mcp/mcpHandlers.ts"
 import { permissionHandlers } from "./api/permission/permissionHandlers.ts"
 import { projectHandlers } from "./api/project/projectHandlers.ts"
 import { providerHandlers } from "./api/provider/providerHandlers.ts"
@@ -38,6 +39,7 @@ const handlersOfInstance = Layer.mergeAll(
   experimentalHandlers,
   fileHandlers,
   instanceHandlers,
+  mcpHandlers,
   permissionHandlers,
   projectHandlers,
   providerHandlers,

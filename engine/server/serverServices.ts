@@ -21,6 +21,7 @@ import * as SessionSummary from "../loop/SessionSummary.ts"
 import * as SessionRevert from "../loop/SessionRevert.ts"
 import * as SessionShare from "../share/SessionShare.ts"
 import * as ToolRegistry from "../tool/ToolRegistry.ts"
+import * as MCP from "../mcp/MCP.ts"
 import * as Permission from "../permission/Permission.ts"
 import * as InstanceStore from "../project/InstanceStore.ts"
 import * as Project from "../project/Project.ts"
@@ -48,6 +49,7 @@ export const serverServices = LayerNode.group([
   httpClient,
   InstanceStore.node,
   LocationServiceMap.node,
+  MCP.node,
   Permission.node,
   Project.node,
   ProjectV2.node,

@@ -13,6 +13,7 @@ import type * as ProviderV1 from "../../provider/ProviderV1.ts"
 import * as Prompt from "../../prompt/prompts.ts"
 import * as ProviderTransform from "../../provider/transform/ProviderTransform.ts"
 import { INVALID_TOOL } from "./repairToolCall.ts"
+import { shortToolName } from "./shortToolName.ts"
 import type { StreamInput } from "./StreamInput.ts"
 
 export const USER_AGENT = `tessaret/${InstallationVersion}`
@@ -90,11 +91,11 @@ export const hasToolCalls = (messages: ReadonlyArray<ModelMessage>): boolean =>
 const offeredTools = ({ tools, agent, permission = [], user, model, messages }: Input): ToolSet => {
   const forbidden = disabled(Object.keys(tools), merge(agent.permission, permission))
   const isLoose = isOneOf(model, "@ai-sdk/openai", "@ai-sdk/azure", "@ai-sdk/amazon-bedrock/mantle")
-  // Whatever else is off, a model has to read what was wrong with its call.
+  // Rules speak of whole names. Whatever else is off, a model has to read what was wrong with its call.
   const isOn = (name: string) => name === INVALID_TOOL || (user.tools?.[name] !== false && !forbidden.has(name))
   const kept = Object.entries(tools)
     .filter(([name]) => isOn(name))
-    .map(([name, tool]): [string, Tool] => [name, (isLoose ? { ...tool, strict: false } : tool) as Tool])
+    .map(([name, tool]): [string, Tool] => [shortToolName(name), (isLoose ? { ...tool, strict: false } : tool) as Tool])
     .toSorted(([one], [other]) => one.localeCompare(other))
   const needsPlaceholder =
     kept.every(([name]) => name === INVALID_TOOL) &&

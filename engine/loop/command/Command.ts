@@ -14,9 +14,9 @@ import type { InstanceContext } from "../../foundation/instance/InstanceRef.ts"
 import * as InstanceState from "../../foundation/instance/InstanceState.ts"
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
 import { serviceUse } from "../../foundation/service/serviceUse.ts"
+import * as MCP from "../../mcp/MCP.ts"
 import * as Prompt from "../../prompt/prompts.ts"
 import { hints } from "./CommandArguments.ts"
-import * as McpPrompts from "./McpPrompts.ts"
 
 export * as Event from "./commandEvent.ts"
 export { hints } from "./CommandArguments.ts"
@@ -86,11 +86,11 @@ const configured = ({ command = {} }: MergedConfig): ReadonlyArray<Command> =>
     hints: hints(template),
   }))
 
-const textOf = ({ messages }: McpPrompts.PromptResult) =>
+const textOf = ({ messages }: MCP.PromptResult) =>
   messages.map(({ content }) => (content.type === "text" ? content.text : "")).join("\n")
 
 /** The server's text comes with our own places where the arguments go. */
-const lent = (servers: McpPrompts.Interface, key: string, prompt: McpPrompts.Prompt): Command => {
+const lent = (servers: MCP.Interface, key: string, prompt: MCP.Prompt): Command => {
   const places = (prompt.arguments ?? []).map(({ name }, index) => [name, `$${index + 1}`] as const)
   return {
     name: key,
@@ -127,7 +127,7 @@ export const layer = Layer.effect(
   Effect.gen(function* () {
     const config = yield* Config.Service
     const directories = yield* Global.Service
-    const servers = yield* McpPrompts.Service
+    const servers = yield* MCP.Service
     const skills = yield* Skill.Service
 
     const state = yield* InstanceState.make((instance) =>
@@ -161,7 +161,7 @@ export const layer = Layer.effect(
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [Config.node, Global.node, McpPrompts.node, Skill.node],
+  deps: [Config.node, Global.node, MCP.node, Skill.node],
 })
 
 export const use = serviceUse(Service)

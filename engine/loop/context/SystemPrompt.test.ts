@@ -7,7 +7,7 @@ import * as LayerNode from "../../foundation/service/LayerNode.ts"
 import type { Rule } from "../../permission/PermissionRule.ts"
 import { opus } from "../../session/testing/model.ts"
 import { inInstance } from "../../session/testing/sessionStore.ts"
-import * as McpServers from "../McpServers.ts"
+import * as MCP from "../../mcp/MCP.ts"
 import { environmentText } from "./environmentText.ts"
 import * as SystemPrompt from "./SystemPrompt.ts"
 
@@ -26,7 +26,7 @@ const describe = <A>(
   known: {
     readonly references?: ReadonlyArray<References.Reference>
     readonly skills?: ReadonlyArray<Skill.Info>
-    readonly servers?: ReadonlyArray<McpServers.Instructions>
+    readonly servers?: ReadonlyArray<MCP.Instructions>
   } = {},
 ) =>
   SystemPrompt.Service.use(ask).pipe(
@@ -35,7 +35,7 @@ const describe = <A>(
       LayerNode.compile(SystemPrompt.node, [
         [References.node, Layer.succeed(References.Service, { list: () => Effect.succeed(known.references ?? []) })],
         [Skill.node, Layer.mock(Skill.Service, { available: () => Effect.succeed(known.skills ?? []) })],
-        [McpServers.node, Layer.mock(McpServers.Service, { instructions: () => Effect.succeed(known.servers ?? []) })],
+        [MCP.node, Layer.mock(MCP.Service, { instructions: () => Effect.succeed(known.servers ?? []) })],
       ]),
     ),
   )

@@ -6,9 +6,9 @@ import * as Skill from "../../file/skill/Skill.ts"
 import * as InstanceState from "../../foundation/instance/InstanceState.ts"
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
 import { serviceUse } from "../../foundation/service/serviceUse.ts"
+import * as MCP from "../../mcp/MCP.ts"
 import { disabled, merge, type Ruleset } from "../../permission/PermissionRule.ts"
 import type { Model } from "../../provider/ProviderV1.ts"
-import * as McpServers from "../McpServers.ts"
 import { environmentText } from "./environmentText.ts"
 import { referencesText } from "./referencesText.ts"
 import { serversText } from "./serversText.ts"
@@ -33,7 +33,7 @@ export const layer = Layer.effect(
   Effect.gen(function* () {
     const references = yield* References.Service
     const skills = yield* Skill.Service
-    const servers = yield* McpServers.Service
+    const servers = yield* MCP.Service
 
     return Service.of({
       environment: Effect.fn("SystemPrompt.environment")(function* (model) {
@@ -46,7 +46,8 @@ export const layer = Layer.effect(
         return `${aboutSkills}\n${Skill.fmt(yield* skills.available(agent), { verbose: true })}`
       }),
       mcp: Effect.fn("SystemPrompt.mcp")(function* (agent, permission = []) {
-        return serversText(yield* servers.instructions(), merge(agent.permission, permission))
+        const rules = merge(agent.permission, permission)
+        return serversText(yield* servers.instructions(rules), rules)
       }),
     })
   }),
@@ -55,7 +56,7 @@ export const layer = Layer.effect(
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [References.node, Skill.node, McpServers.node],
+  deps: [References.node, Skill.node, MCP.node],
 })
 
 export const use = serviceUse(Service)

@@ -1,5 +1,5 @@
+import type { Instructions } from "../../mcp/MCP.ts"
 import { disabled, type Ruleset } from "../../permission/PermissionRule.ts"
-import type { Instructions } from "../McpServers.ts"
 
 /** A server of which the agent can't use any tool has nothing to tell it. */
 const isUseful = ({ tools }: Instructions, rules: Ruleset) =>

@@ -2,7 +2,7 @@
 import { Effect, Predicate } from "effect"
 import { errorMessage } from "../../foundation/error/errorFormat.ts"
 import type { FilePartInput, ResourceSource } from "../../session/record/FilePart.ts"
-import type * as McpServers from "../McpServers.ts"
+import type * as MCP from "../../mcp/MCP.ts"
 import type { PartInput } from "../PromptInput.ts"
 import { attachmentOf, omission, textIn } from "../tools/mcpResourceContent.ts"
 import { note } from "./note.ts"
@@ -19,7 +19,7 @@ const partsOf = (item: object, { mime: expected, filename }: FilePartInput, requ
 }
 
 export const resourceParts = Effect.fnUntraced(function* (
-  servers: McpServers.Interface,
+  servers: MCP.Interface,
   part: FilePartInput,
   { clientName, uri }: ResourceSource,
 ) {

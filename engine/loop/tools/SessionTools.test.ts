@@ -4,29 +4,30 @@ import * as Plugin from "../../plugin/Plugin.ts"
 import type { ToolPart } from "../../session/record/Part.ts"
 import { call } from "../../testing/answers.ts"
 import { InvalidTool } from "../../tool/InvalidTool.ts"
-import * as McpServers from "../McpServers.ts"
+import * as MCP from "../../mcp/MCP.ts"
 import { loopServices, openAgent, saying, toolOf, toolsOf } from "../testing/agentMachine.ts"
 
 const page = { client: "docs", name: "Page", uri: "docs://page" }
 
 const png = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=="
 
-const servers = Layer.succeed(McpServers.Service, {
+const servers = Layer.mock(MCP.Service, {
   clients: () => Effect.succeed({ docs: { getServerCapabilities: () => ({ resources: {} }) } }),
   tools: () =>
     Effect.succeed({
       docs_find: {
-        description: "Finds pages",
-        inputSchema: { type: "object" },
-        execute: async (args) => ({
-          content: [
-            { type: "text", text: JSON.stringify(args) },
-            { type: "image", mimeType: "image/png", data: png },
-            { type: "resource", resource: { uri: "docs://a", mimeType: "image/svg+xml", blob: "QUJD" } },
-            { type: "audio", data: "QUJD" },
-          ],
-        }),
+        server: "docs",
+        def: { name: "find", description: "Finds pages", inputSchema: { type: "object" } },
       },
+    }),
+  callTool: (_, args) =>
+    Effect.succeed({
+      content: [
+        { type: "text", text: JSON.stringify(args) },
+        { type: "image", mimeType: "image/png", data: png },
+        { type: "resource", resource: { uri: "docs://a", mimeType: "image/svg+xml", blob: "QUJD" } },
+        { type: "audio", data: "QUJD" },
+      ],
     }),
   resources: () => Effect.succeed({ docs_page: page }),
   resourceTemplates: () => Effect.succeed({}),
@@ -64,7 +65,7 @@ const plugins = Layer.succeed(Plugin.Service, {
 })
 
 const replacements = [
-  [McpServers.node, servers],
+  [MCP.node, servers],
   [Plugin.node, plugins],
 ] as const
 

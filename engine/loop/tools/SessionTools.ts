@@ -1,18 +1,19 @@
 /** The tools that a model may call in one step of the loop. */
 import { jsonSchema, type Tool as ModelTool, type ToolSet } from "ai"
-import { Context, Effect, type JsonSchema, Layer } from "effect"
+import { Context, Effect, type JsonSchema, Layer, Predicate } from "effect"
 import * as RuntimeFlags from "../../foundation/environment/RuntimeFlags.ts"
-import * as ContextBridge from "../../foundation/instance/ContextBridge.ts"
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
 import { serviceUse } from "../../foundation/service/serviceUse.ts"
+import * as MCP from "../../mcp/MCP.ts"
+import * as McpCatalog from "../../mcp/McpCatalog.ts"
 import * as Permission from "../../permission/Permission.ts"
+import { merge } from "../../permission/PermissionRule.ts"
 import * as Plugin from "../../plugin/Plugin.ts"
 import * as ProviderTransform from "../../provider/transform/ProviderTransform.ts"
 import type * as Tool from "../../tool/Tool.ts"
 import * as ToolJsonSchema from "../../tool/ToolJsonSchema.ts"
 import * as ToolRegistry from "../../tool/ToolRegistry.ts"
 import * as Truncate from "../../tool/Truncate.ts"
-import * as McpServers from "../McpServers.ts"
 import { mcpResourceTools, type ResourceTool, resourceServers } from "./mcpResourceTools.ts"
 import { serverToolResult } from "./serverToolResult.ts"
 import * as ToolRun from "./ToolRun.ts"
@@ -33,7 +34,7 @@ export const layer = Layer.effect(
     const permissions = yield* Permission.Service
     const registry = yield* ToolRegistry.Service
     const truncate = yield* Truncate.Service
-    const servers = yield* McpServers.Service
+    const servers = yield* MCP.Service
     const { experimentalRivuZidi: hasCodeMode } = yield* RuntimeFlags.Service
 
     /** How the tools of one step are made. */
@@ -71,14 +72,15 @@ export const layer = Layer.effect(
         }),
 
         /** Plugins see the answer as the server gave it. */
-        served: (key: string, { description, inputSchema, execute }: McpServers.ServerTool): ModelTool => ({
-          description,
-          inputSchema: schemaOf({ ...inputSchema, properties: inputSchema["properties"] ?? {} }),
+        served: (key: string, tool: MCP.McpToolEntry): ModelTool => ({
+          description: tool.def.description ?? "",
+          inputSchema: schemaOf(McpCatalog.inputSchemaOf(tool.def)),
           execute: run.execute(
             key,
             (args, context) =>
               context.ask({ permission: key, metadata: {}, patterns: ["*"], always: ["*"] }).pipe(
-                Effect.andThen(ContextBridge.fromPromise(() => execute(args, { abortSignal: context.abort }))),
+                Effect.andThen(servers.callTool(tool, args, context.abort)),
+                Effect.map(McpCatalog.readable),
                 Effect.withSpan("Tool.execute", {
                   attributes: {
                     "tool.name": key,
@@ -90,7 +92,12 @@ export const layer = Layer.effect(
               ),
             (answer) => {
               const { text, attachments } = serverToolResult(answer)
-              return shortened({ title: "", metadata: { ...answer.metadata }, output: text, attachments })
+              return shortened({
+                title: "",
+                metadata: Predicate.isObject(answer.metadata) ? { ...answer.metadata } : {},
+                output: text,
+                attachments,
+              })
             },
           ),
         }),
@@ -106,10 +113,11 @@ export const layer = Layer.effect(
         agent,
         permission: session.permission,
       })
-      const offersResources = resourceServers(yield* servers.clients()).length > 0
-      const resources = offersResources ? Object.entries(mcpResourceTools(servers)) : []
+      const rules = merge(agent.permission, session.permission ?? [])
+      const offersResources = resourceServers(yield* servers.clients(rules)).length > 0
+      const resources = offersResources ? Object.entries(mcpResourceTools(servers, rules)) : []
       // In code mode, a tool of the registry reaches them.
-      const served = hasCodeMode ? [] : Object.entries(yield* servers.tools())
+      const served = hasCodeMode ? [] : Object.entries(yield* servers.tools(rules))
       return Object.fromEntries([
         ...known.map((tool) => [tool.id, make.registered(tool)]),
         ...resources.map(([name, tool]) => [name, make.resource(name, tool)]),
@@ -124,7 +132,7 @@ export const layer = Layer.effect(
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [Plugin.node, Permission.node, ToolRegistry.node, Truncate.node, McpServers.node, RuntimeFlags.node],
+  deps: [Plugin.node, Permission.node, ToolRegistry.node, Truncate.node, MCP.node, RuntimeFlags.node],
 })
 
 export const use = serviceUse(Service)

@@ -1,8 +1,9 @@
 /** Tools by which a model finds and reads the resources of connected servers. */
 import { Effect, type JsonSchema, Predicate } from "effect"
+import type * as MCP from "../../mcp/MCP.ts"
+import type { Ruleset } from "../../permission/PermissionRule.ts"
 import type { ToolContext } from "../../tool/ToolContext.ts"
 import type { Result } from "../../tool/Tool.ts"
-import type * as McpServers from "../McpServers.ts"
 import { formatMcpResourceContent } from "./mcpResourceContent.ts"
 
 export const MCP_RESOURCE_TOOLS = {
@@ -29,10 +30,10 @@ const optionalText = (args: unknown, name: string) => {
 const requiredText = (args: unknown, name: string) =>
   Effect.filterOrElse(optionalText(args, name), Predicate.isNotUndefined, () => refuse(`${name} is required`))
 
-const hasResources = (client: McpServers.Client) => client.getServerCapabilities()?.resources !== undefined
+const hasResources = (client: MCP.Client) => client.getServerCapabilities()?.resources !== undefined
 
 /** The names of the servers that have any, in order. */
-export const resourceServers = (clients: Readonly<Record<string, McpServers.Client>>): ReadonlyArray<string> =>
+export const resourceServers = (clients: Readonly<Record<string, MCP.Client>>): ReadonlyArray<string> =>
   Object.keys(clients)
     .filter((name) => hasResources(clients[name]!))
     .toSorted((one, other) => one.localeCompare(other))
@@ -43,7 +44,12 @@ const assertOffered = (server: string, servers: ReadonlyArray<string>) => {
   return refuse(`MCP server "${server}" does not support resources${others}`)
 }
 
-type Entry = Readonly<Record<string, unknown>> & { readonly client: string; readonly name: string }
+interface Entry {
+  readonly client: string
+  readonly name: string
+  readonly uri?: string
+  readonly uriTemplate?: string
+}
 
 interface Listing {
   /** The key of the list, also where it is shown. */
@@ -84,25 +90,33 @@ const objectOf = (descriptions: Readonly<Record<string, string>>, required?: Rea
   additionalProperties: false,
 })
 
-const listTool = (servers: McpServers.Interface, { key, title, address, ...told }: Listing): ResourceTool => {
+/** The servers, and whom the agent may use of them. */
+interface Reach {
+  readonly servers: MCP.Interface
+  readonly rules: Ruleset
+}
+
+const listTool = ({ servers, rules }: Reach, { key, title, address, ...told }: Listing): ResourceTool => {
   const place = (entry: Entry) => [entry.client, entry.name, entry[address]].join("\0")
   return {
     description: told.description,
     schema: objectOf({ server: told.server }),
     execute: Effect.fnUntraced(function* (args, context) {
       const server = yield* optionalText(args, "server")
-      const offered = resourceServers(yield* servers.clients())
+      const offered = resourceServers(yield* servers.clients(rules))
       if (server !== undefined) yield* assertOffered(server, offered)
-      const patterns = (server === undefined ? offered : [server]).map((name) => `mcp:${name}:*`)
+      const asked = server === undefined ? offered : [server]
+      const patterns = asked.map((name) => `mcp:${name}:*`)
       yield* context.ask({
         permission: "read",
         metadata: server === undefined ? {} : { server },
         patterns,
         always: patterns,
       })
-      const all: ReadonlyArray<Entry> = Object.values(yield* servers[key](server))
-      const entries = all
-        .filter(({ client }) => server === undefined || client === server)
+      const list = (name: string): Effect.Effect<Readonly<Record<string, Entry>>> => servers[key](name)
+      const lists = yield* Effect.forEach(asked, list, { concurrency: "unbounded" })
+      const entries = lists
+        .flatMap((entries) => Object.values(entries))
         .toSorted((one, other) => place(one).localeCompare(place(other)))
         .map(({ client, ...entry }) => ({ ...entry, server: client }))
       return {
@@ -114,7 +128,7 @@ const listTool = (servers: McpServers.Interface, { key, title, address, ...told 
   }
 }
 
-const readTool = (servers: McpServers.Interface): ResourceTool => ({
+const readTool = ({ servers, rules }: Reach): ResourceTool => ({
   description:
     "Read a specific resource from an MCP server using the server name and resource URI. The URI is an MCP identifier and does not need to be a file URL.",
   schema: objectOf(
@@ -127,7 +141,7 @@ const readTool = (servers: McpServers.Interface): ResourceTool => ({
   execute: Effect.fnUntraced(function* (args, context) {
     const server = yield* requiredText(args, "server")
     const uri = yield* requiredText(args, "uri")
-    const clients = yield* servers.clients()
+    const clients = yield* servers.clients(rules)
     const client = Object.hasOwn(clients, server) ? clients[server] : undefined
     if (!client) return yield* refuse(`MCP server "${server}" is not connected`)
     if (!hasResources(client)) return yield* refuse(`MCP server "${server}" does not support resources`)
@@ -149,7 +163,7 @@ const readTool = (servers: McpServers.Interface): ResourceTool => ({
   }),
 })
 
-export const mcpResourceTools = (servers: McpServers.Interface): Readonly<Record<string, ResourceTool>> => ({
-  ...Object.fromEntries(listings.map(({ tool, ...listing }) => [tool, listTool(servers, listing)])),
-  [MCP_RESOURCE_TOOLS.read]: readTool(servers),
+export const mcpResourceTools = (servers: MCP.Interface, rules: Ruleset): Readonly<Record<string, ResourceTool>> => ({
+  ...Object.fromEntries(listings.map(({ tool, ...listing }) => [tool, listTool({ servers, rules }, listing)])),
+  [MCP_RESOURCE_TOOLS.read]: readTool({ servers, rules }),
 })

@@ -1,7 +1,7 @@
 /** What the engine keeps when a server's tool has answered. */
 import { Predicate } from "effect"
+import type { CallResult } from "../../mcp/MCP.ts"
 import type { Attachment } from "../../tool/Tool.ts"
-import type { CallResult } from "../McpServers.ts"
 import { attachmentOf, omission, textIn } from "./mcpResourceContent.ts"
 
 interface Piece {

@@ -1,4 +1,4 @@
-const homePage = "https://tessaret.ai/"
+import { homePage } from "../../foundation/environment/homePage.ts"
 
 const referrer = { "HTTP-Referer": homePage, "X-Title": "tessaret" }
 

@@ -34,6 +34,19 @@ export class PermissionNotFoundError extends Schema.TaggedError<PermissionNotFou
   { httpApiStatus: 404 },
 ) {}
 
+export class McpServerNotFoundError extends Schema.TaggedError<McpServerNotFoundError>()(
+  "McpServerNotFoundError",
+  // @effect-diagnostics-next-line errorPayloadShadowsName:off
+  { name: String, message: String },
+  { httpApiStatus: 404 },
+) {}
+
+/** Carries no tag: `{error}`. */
+export class UnsupportedOAuthError extends Schema.Error<UnsupportedOAuthError>("McpUnsupportedOAuthError")(
+  { error: String },
+  { httpApiStatus: 400 },
+) {}
+
 export class ProjectNotFoundError extends Schema.TaggedError<ProjectNotFoundError>()(
   "ProjectNotFoundError",
   { projectID: String, message: String },

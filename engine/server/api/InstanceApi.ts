@@ -4,6 +4,7 @@ import { ConfigGroup } from "./config/ConfigApi.ts"
 import { ExperimentalGroup } from "./experimental/ExperimentalApi.ts"
 import { FileGroup } from "./file/FileApi.ts"
 import { InstanceGroup } from "./instance/InstanceGroup.ts"
+import { McpGroup } from "./mcp/McpApi.ts"
 import { PermissionGroup } from "./permission/PermissionApi.ts"
 import { ProjectGroup } from "./project/ProjectApi.ts"
 import { ProviderGroup } from "./provider/ProviderApi.ts"
@@ -17,6 +18,7 @@ export class InstanceApi extends HttpApi.make("tessaret-instance")
     ExperimentalGroup,
     FileGroup,
     InstanceGroup,
+    McpGroup,
     ProjectGroup,
     ProviderGroup,
     QuestionGroup,

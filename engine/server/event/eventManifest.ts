@@ -6,6 +6,7 @@ import * as TuiEvent from "../../foundation/event/TuiEvent.ts"
 import * as Vcs from "../../git/Vcs.ts"
 import * as CommandEvent from "../../loop/command/commandEvent.ts"
 import * as Compaction from "../../loop/compaction/sessionCompactionEvent.ts"
+import * as mcpEvent from "../../mcp/mcpEvent.ts"
 import * as PermissionV2 from "../../permission/next/PermissionV2.ts"
 import * as PermissionRequest from "../../permission/PermissionRequest.ts"
 import * as ProjectEvent from "../../project/ProjectEvent.ts"
@@ -70,6 +71,7 @@ export const Definitions: ReadonlyArray<Event.Definition> = Event.inventory(
   ...SessionStatus.Definitions,
   ...Question.Definitions,
   ...Compaction.Definitions,
+  ...mcpEvent.Definitions,
   ...Vcs.Definitions,
   ...serverEvents,
 )

@@ -4,6 +4,7 @@ import { BadRequest } from "effect/http-api/HttpApiError"
 import * as HttpApiGroup from "effect/http-api/HttpApiGroup"
 import * as OpenApi from "effect/http-api/OpenApi"
 import { SessionID } from "../../../foundation/identifier/SessionID.ts"
+import * as MCP from "../../../mcp/MCP.ts"
 import { GlobalInfo } from "../../../session/sessionInputs.ts"
 import { InstanceContextMiddleware } from "../../instance/InstanceContext.ts"
 import { WorkspaceRoutingQueryFields } from "../../instance/requestLocation.ts"
@@ -64,6 +65,12 @@ export class ExperimentalGroup extends HttpApiGroup.make("experimental")
         "Background subagents",
         "Let a session go on without waiting for its subagents.",
       ),
+    ),
+    HttpApiEndpoint.get("resource", `${root}/resource`, {
+      query,
+      success: described(Schema.Record(String, MCP.McpResource), "MCP resources"),
+    }).annotateMerge(
+      named("experimental.resource.list", "Get MCP resources", "Get the resources of all connected MCP servers."),
     ),
   )
   .middleware(InstanceContextMiddleware)

@@ -5,6 +5,7 @@ import * as Agent from "../../../agent/Agent.ts"
 import * as RuntimeFlags from "../../../foundation/environment/RuntimeFlags.ts"
 import type { SessionID } from "../../../foundation/identifier/SessionID.ts"
 import * as InstanceState from "../../../foundation/instance/InstanceState.ts"
+import * as MCP from "../../../mcp/MCP.ts"
 import * as BackgroundJob from "../../../session/BackgroundJob.ts"
 import * as Session from "../../../session/Session.ts"
 import * as ToolJsonSchema from "../../../tool/ToolJsonSchema.ts"
@@ -29,6 +30,7 @@ export const experimentalHandlers = HttpApiBuilder.group(
     const flags = yield* RuntimeFlags.Service
     const jobs = yield* BackgroundJob.Service
     const registry = yield* ToolRegistry.Service
+    const servers = yield* MCP.Service
     const sessions = yield* Session.Service
 
     return handlers.handleAll({
@@ -43,6 +45,7 @@ export const experimentalHandlers = HttpApiBuilder.group(
           return { id, description, parameters: ToolJsonSchema.fromTool(tool) }
         })
       }),
+      resource: Effect.fn("ExperimentalHttpApi.resource")(() => servers.resources()),
       toolIDs: Effect.fn("ExperimentalHttpApi.toolIDs")(() => registry.ids()),
       session: Effect.fn("ExperimentalHttpApi.session")(function* ({ query, request }) {
         const { roots, start, cursor, search, limit = 100, archived } = query

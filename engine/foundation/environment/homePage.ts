@@ -1,0 +1,2 @@
+/** By which other services know the engine. */
+export const homePage = "https://tessaret.ai/"

@@ -1,0 +1,169 @@
+/** The servers of one directory: which there are, how it stands with them, and the connections. */
+import type { LoggingLevel } from "@modelcontextprotocol/client"
+import { Cause, Effect, Exit, Fiber, FiberMap, Option, Schema } from "effect"
+import type * as Config from "../config/Config.ts"
+import * as ContextBridge from "../foundation/instance/ContextBridge.ts"
+import * as InstanceState from "../foundation/instance/InstanceState.ts"
+import { connectServer, type Live, type Services } from "./connection/connectServer.ts"
+import type { Entry } from "./connection/openConnection.ts"
+import * as McpCatalog from "./McpCatalog.ts"
+import * as mcpEvent from "./mcpEvent.ts"
+import type { MCPStatus } from "./McpStatus.ts"
+
+// @effect-diagnostics-next-line errorPayloadShadowsName:off
+export class NotFoundError extends Schema.TaggedError<NotFoundError>()("MCP.NotFoundError", { name: Schema.String }) {}
+
+export interface Servers {
+  /** Those of the configuration, then those that somebody has added. */
+  readonly entries: Effect.Effect<ReadonlyMap<string, Entry>>
+  readonly entry: (name: string) => Effect.Effect<Entry, NotFoundError>
+  readonly statusOf: (name: string) => MCPStatus
+  /** Connects those that nobody has needed so far, and gives all of them that are connected. */
+  readonly connected: (isNeeded: (name: string) => boolean) => Effect.Effect<ReadonlyMap<string, Live>>
+  readonly add: (name: string, entry: Entry) => Effect.Effect<MCPStatus>
+  /** Whatever its entry says. In place of an earlier connection, and of an earlier attempt. */
+  readonly connect: (name: string, entry: Entry) => Effect.Effect<MCPStatus>
+  readonly disconnect: (name: string) => Effect.Effect<void>
+  readonly requestTimeout: (name: string) => Effect.Effect<number | undefined>
+}
+
+const disabled: MCPStatus = { status: "disabled" }
+
+const logs: Readonly<Record<LoggingLevel, typeof Effect.logInfo>> = {
+  debug: Effect.logDebug,
+  info: Effect.logInfo,
+  notice: Effect.logInfo,
+  warning: Effect.logWarning,
+  error: Effect.logError,
+  critical: Effect.logError,
+  alert: Effect.logError,
+  emergency: Effect.logError,
+}
+
+/** They end with the scope. */
+export const open = Effect.fnUntraced(function* (services: Services, config: Config.Interface) {
+  const directory = yield* InstanceState.directory
+  const added = new Map<string, Entry>()
+  const statuses = new Map<string, MCPStatus>()
+  const connections = new Map<string, Live>()
+
+  /** Nobody waits for a server that takes its time to go. */
+  const release = (live: Live | undefined) => (live ? Effect.asVoid(Effect.forkDetach(live.close)) : Effect.void)
+
+  yield* Effect.addFinalizer(() => {
+    const all = [...connections.values()]
+    connections.clear()
+    return Effect.forEach(all, ({ close }) => close, { concurrency: "unbounded", discard: true })
+  })
+  const attempts = yield* FiberMap.make<string>()
+
+  for (const [key, entry] of Object.entries((yield* config.get()).mcp ?? {}))
+    if (!("type" in entry)) yield* Effect.logError("Ignoring MCP config entry without type", { key })
+
+  const configured = Effect.map(config.get(), ({ mcp = {} }) =>
+    Object.entries(mcp).flatMap(([name, entry]) =>
+      "command" in entry || "url" in entry ? [[name, entry] as const] : [],
+    ),
+  )
+  const entries = Effect.map(configured, (known) => new Map<string, Entry>([...known, ...added]))
+
+  const toolsChanged = (server: string) =>
+    Effect.ignoreCause(services.events.publish(mcpEvent.ToolsChanged, { server }))
+
+  /** What the server says by itself counts only as long as its connection is the current one. */
+  const watch = Effect.fnUntraced(function* (name: string, { client }: Live, { timeout }: Entry) {
+    const bridge = yield* ContextBridge.make()
+    const current = () => {
+      const live = connections.get(name)
+      return live?.client === client ? live : undefined
+    }
+    const lost = Effect.suspend(() => {
+      if (!current()) return Effect.void
+      connections.delete(name)
+      statuses.set(name, { status: "failed", error: "Connection closed" })
+      return Effect.andThen(Effect.logWarning("MCP connection closed", { server: name }), toolsChanged(name))
+    })
+    const relist = Effect.gen(function* () {
+      const tools = current() && (yield* McpCatalog.defs(client, timeout))
+      const live = current()
+      if (!tools || !live) return
+      connections.set(name, { ...live, tools })
+      yield* toolsChanged(name)
+    })
+    client.onclose = () => void bridge.fork(lost)
+    client.setNotificationHandler("notifications/message", ({ params: { logger, level, data } }) => {
+      void bridge.fork(logs[level]("MCP server log", { server: name, logger, level, data }))
+    })
+    if (!client.getServerCapabilities()?.tools) return
+    client.setNotificationHandler("notifications/tools/list_changed", () => void bridge.fork(relist))
+  })
+
+  const keep = Effect.fnUntraced(function* (name: string, live: Live, entry: Entry) {
+    const previous = connections.get(name)
+    statuses.set(name, { status: "connected" })
+    connections.set(name, live)
+    yield* watch(name, live, entry)
+    yield* release(previous)
+  }, Effect.uninterruptible)
+
+  const drop = Effect.fnUntraced(function* (name: string, status: MCPStatus) {
+    const previous = connections.get(name)
+    statuses.set(name, status)
+    connections.delete(name)
+    yield* release(previous)
+  }, Effect.uninterruptible)
+
+  const attempt = (name: string, entry: Entry) =>
+    connectServer(name, entry, directory, services).pipe(
+      Effect.flatMap(({ status, live }) => (live ? keep(name, live, entry) : drop(name, status))),
+      Effect.withSpan("MCP.createAndStore"),
+    )
+
+  const statusOf = (name: string) => statuses.get(name) ?? disabled
+
+  /** A later attempt takes the place of this one, and says how it went. */
+  const outcome = (name: string, fiber: Fiber.Fiber<unknown, unknown>): Effect.Effect<MCPStatus> =>
+    Effect.flatMap(Fiber.await(fiber), (exit) => {
+      if (Exit.isFailure(exit) && !Cause.hasInterruptsOnly(exit.cause))
+        return Effect.failCause(exit.cause as Cause.Cause<never>)
+      return Effect.succeed(statusOf(name))
+    })
+
+  const connect: Servers["connect"] = (name, entry) =>
+    Effect.flatMap(FiberMap.run(attempts, name, attempt(name, entry)), (fiber) => outcome(name, fiber))
+
+  const begin = Effect.fnUntraced(function* (name: string, entry: Entry) {
+    if (statuses.has(name)) return
+    if (entry.enabled === false) return void statuses.set(name, disabled)
+    const running = yield* FiberMap.get(attempts, name)
+    yield* Option.isSome(running) ? outcome(name, running.value) : connect(name, entry)
+  })
+
+  const disconnect = (name: string) => Effect.andThen(FiberMap.remove(attempts, name), drop(name, disabled))
+
+  const servers: Servers = {
+    entries,
+    entry: (name) =>
+      Effect.flatMap(entries, (known) =>
+        Effect.mapError(Effect.fromNullishOr(known.get(name)), () => new NotFoundError({ name })),
+      ),
+    statusOf,
+    connected: Effect.fnUntraced(function* (isNeeded) {
+      const needed = [...(yield* entries)].filter(([name]) => isNeeded(name))
+      yield* Effect.forEach(needed, ([name, entry]) => begin(name, entry), { concurrency: "unbounded", discard: true })
+      return new Map([...connections].filter(([name]) => isNeeded(name)))
+    }),
+    add: (name, entry) =>
+      Effect.suspend(() => {
+        added.set(name, entry)
+        return entry.enabled === false ? Effect.as(disconnect(name), disabled) : connect(name, entry)
+      }),
+    connect,
+    disconnect,
+    requestTimeout: Effect.fnUntraced(function* (name) {
+      const entry = (yield* entries).get(name)
+      return entry?.timeout ?? (yield* config.get()).experimental?.mcp_timeout
+    }),
+  }
+  return servers
+})
