@@ -51,9 +51,13 @@ export const open = Effect.fnUntraced(function* (
 
   const start = Effect.fnUntraced(function* (name: string, entry: Remote, oauthState: string) {
     const begun = yield* beginLogin({ name, entry, directory, store, oauthState })
-    if (begun) pending.set(name, begun.login)
-    else yield* connect(name, entry)
-    return begun?.page ?? ""
+    if (begun) {
+      pending.set(name, begun.login)
+      return begun.page
+    }
+    yield* store.clearOAuthState(name)
+    yield* connect(name, entry)
+    return ""
   })
 
   /** A code that is refused leaves the login open for another one. */
@@ -84,9 +88,14 @@ export const open = Effect.fnUntraced(function* (
     const callback = yield* CallbackListener.listen({ ...callbackAddress(entry), state: oauthState, provider: "MCP" })
     const page = yield* start(name, entry, oauthState)
     if (!page) return undefined
+    const login = pending.get(name)
     onAuthorization?.(page)
     yield* openPage(name, page)
-    return yield* callback.receive((code, { iss }) => redeem(name, code, () => iss))
+    return yield* callback.receive((code, { iss }) => {
+      // A later login has taken the place of this one, whose code would be of no use to it.
+      if (pending.get(name) !== login) return new McpError({ message: "OAuth state mismatch - potential CSRF attack" })
+      return redeem(name, code, () => iss)
+    })
   }, Effect.scoped)
 
   const login = (name: string, onAuthorization?: (url: string) => void) =>
