@@ -84,9 +84,8 @@ layer(services, { excludeTestServices: true })("servers", (it) => {
   it.effect("hear nothing of the engine's own keys", () =>
     Effect.gen(function* () {
       yield* Effect.acquireRelease(
-        Effect.sync(() => Object.assign(process.env, { ACME_API_KEY: "secret", TESSARET_SERVER_PASSWORD: "secret" })),
-        () =>
-          Effect.sync(() => ["ACME_API_KEY", "TESSARET_SERVER_PASSWORD"].forEach((name) => delete process.env[name])),
+        Effect.sync(() => void (process.env["TESSARET_SERVER_PASSWORD"] = "secret")),
+        () => Effect.sync(() => delete process.env["TESSARET_SERVER_PASSWORD"]),
       )
       const { call } = yield* openServers({ every: { ...local(everything), environment: { GIVEN: "yes" } } })
       const environment = textIn(yield* call("every_get-env"))

@@ -3,6 +3,7 @@ import { oneFile } from "./oneFile.ts"
 
 /** Loaded from their packages when they are needed: these bring programs of their own, or few users ever need them. */
 const external = [
+  /^@modelcontextprotocol\//,
   /^@npmcli\//,
   /^@parcel\/watcher/,
   /^@vscode\//,

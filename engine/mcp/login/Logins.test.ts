@@ -91,6 +91,12 @@ layer(services, { excludeTestServices: true })("a login", (it) => {
       assert.deepStrictEqual<unknown>(statuses, [connected, connected, connected])
       assert.deepInclude(server.state, { renewals: 1, thefts: 0 })
 
+      server.expire()
+      const { s_look: look } = yield* first.inside(MCP.use.tools())
+      const calls = Array.from({ length: 5 }, () => first.inside(MCP.use.callTool(look!, {})))
+      yield* Effect.all(calls, { concurrency: "unbounded" })
+      assert.deepInclude(server.state, { renewals: 2, thefts: 0 })
+
       const thief = yield* guardedServer
       server.state.issuer = thief.origin
       server.expire()

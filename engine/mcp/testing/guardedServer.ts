@@ -24,6 +24,7 @@ const results: Readonly<Record<string, object>> = {
     serverInfo: { name: "guarded", version: "1" },
   },
   "tools/list": { tools: [{ name: "look", inputSchema: { type: "object" } }] },
+  "tools/call": { content: [] },
 }
 
 const answerCall = (request: string): Answer => {
