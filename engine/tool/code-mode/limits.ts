@@ -1,0 +1,30 @@
+/** What a script may take. Every limit of code mode stands here. */
+
+export interface ExecutionLimits {
+  /** The time in which the user is asked for permission doesn't count. */
+  readonly timeoutMs: number
+  readonly maxToolCalls: number
+  /** Of the result and the log together. What is longer than the model should read is saved as a file, up to this. */
+  readonly maxOutputBytes: number
+}
+
+export const defaultLimits: ExecutionLimits = {
+  timeoutMs: 120_000,
+  maxToolCalls: 1000,
+  maxOutputBytes: 1024 * 1024,
+}
+
+/** How many tool calls of a script run at once. The others wait for their turn. */
+export const TOOL_CALL_CONCURRENCY = 8
+
+/** Of the memory for what the script holds, in megabytes. */
+export const MEMORY = 512
+
+/** Of the arguments of one call: the engine has to read them, and does nothing else meanwhile. */
+export const MAX_INPUT_BYTES = 10 * 1024 * 1024
+
+/** Of arrays and objects in one another, where they leave or enter a script. */
+export const MAX_VALUE_DEPTH = 100
+
+/** Of what the console shows. */
+export const MAX_CONSOLE_DEPTH = 8

@@ -1,0 +1,26 @@
+import { parse, type Program } from "acorn"
+import { stripTypeScriptTypes } from "node:module"
+import { InterpreterRuntimeError } from "./value/errors.ts"
+
+/** In a function, a script may return and wait. */
+const inFunction = (code: string) => `async function __rivuzidi__() {\n${code}\n}`
+
+const withoutTypes = (code: string): string => {
+  try {
+    return stripTypeScriptTypes(code)
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) throw error
+    throw new InterpreterRuntimeError(`Failed to parse TypeScript: ${error.message}`, { kind: "ParseError" })
+  }
+}
+
+export const parseProgram = (code: string): Program => {
+  const text = withoutTypes(inFunction(code))
+  return parse(text.slice(text.indexOf("{") + 1, text.lastIndexOf("}")), {
+    ecmaVersion: "latest",
+    sourceType: "script",
+    allowReturnOutsideFunction: true,
+    allowAwaitOutsideFunction: true,
+    locations: true,
+  })
+}
