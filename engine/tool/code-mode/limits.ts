@@ -20,7 +20,7 @@ export const TOOL_CALL_CONCURRENCY = 8
 /** Of the memory for what the script holds, in megabytes. */
 export const MEMORY = 512
 
-/** Of the arguments of one call: the engine has to read them, and does nothing else meanwhile. */
+/** Of the arguments of all calls that run at once: the engine has to read and keep them. */
 export const MAX_INPUT_BYTES = 10 * 1024 * 1024
 
 /** Of arrays and objects in one another, where they leave or enter a script. */

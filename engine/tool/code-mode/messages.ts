@@ -54,6 +54,7 @@ export type ToEngine =
   | { readonly type: "log"; readonly line: string }
   /** So many lines were written; later ones than were told don't fit into the output. */
   | { readonly type: "lines"; readonly count: number }
+  /** `bytes` is what it takes of the output. */
   | { readonly type: "value"; readonly value: unknown; readonly bytes: number; readonly isCut: boolean }
   | { readonly type: "error"; readonly error: Diagnostic }
 

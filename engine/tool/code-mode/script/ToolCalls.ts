@@ -28,6 +28,8 @@ const interrupted = () =>
 interface Call {
   readonly tool: ToolSignature
   readonly promise: ScriptPromise
+  /** Of its arguments, in bytes. */
+  readonly size: number
 }
 
 export class ToolCalls implements Tools, Settling {
@@ -38,6 +40,8 @@ export class ToolCalls implements Tools, Settling {
   /** Nobody has waited for these yet. */
   private readonly unobserved = new Set<ScriptPromise>()
   private heard = 0
+  /** Bytes of arguments that the engine keeps until it has answered. */
+  private unanswered = 0
 
   constructor(link: Link, { tools, limits }: Start) {
     this.link = link
@@ -121,11 +125,13 @@ export class ToolCalls implements Tools, Settling {
     if (inputs.length !== 1)
       throw new ToolRuntimeError("InvalidToolInput", `Tool '${name}' expects exactly one input object.`)
     const input = inputs[0] ?? (inputs[0] === null ? null : {})
-    this.requireValid(tool, name, input)
+    const size = this.requireValid(tool, name, input)
     const { maxToolCalls } = this.limits
     if (this.calls.length >= maxToolCalls)
       throw new ToolRuntimeError("ToolCallLimitExceeded", `Execution exceeded its tool-call limit of ${maxToolCalls}.`)
-    const index = this.calls.push({ tool, promise }) - 1
+    while (this.unanswered + size > MAX_INPUT_BYTES) this.hear()
+    this.unanswered += size
+    const index = this.calls.push({ tool, promise, size }) - 1
     this.link.tell({ type: "call", index, path: tool.path, input })
   }
 
@@ -139,7 +145,8 @@ export class ToolCalls implements Tools, Settling {
     return tool
   }
 
-  private requireValid({ input: schema }: ToolSignature, name: string, input: unknown) {
+  /** Gives the input's size. */
+  private requireValid({ input: schema }: ToolSignature, name: string, input: unknown): number {
     const problem = schemaProblem(schema, input)
     if (problem !== undefined)
       throw new ToolRuntimeError("InvalidToolInput", `Invalid input for tool '${name}': ${problem}`)
@@ -149,6 +156,7 @@ export class ToolCalls implements Tools, Settling {
         "InvalidToolInput",
         `Invalid input for tool '${name}': it is ${size} bytes long, and at most ${MAX_INPUT_BYTES} can be sent.`,
       )
+    return size
   }
 
   private outcomeOf(promise: ScriptPromise): Outcome {
@@ -162,6 +170,9 @@ export class ToolCalls implements Tools, Settling {
     this.heard += 1
     if (message.type === "ping") return message
     const call = this.calls[message.index]!
+    // A call may be cancelled while its answer is on the way.
+    if (call.promise.outcome) return message
+    this.unanswered -= call.size
     call.promise.outcome = this.read(message, call)
     return message
   }

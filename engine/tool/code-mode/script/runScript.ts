@@ -29,12 +29,13 @@ const runProgram = ({ body }: Program, tools: ToolCalls, log: (line: string) => 
 }
 
 /** What doesn't fit into the output stays here: the engine would have to read it. */
-const valueMessage = (result: Value, maxOutputBytes: number): ToEngine => {
+const valueMessage = (result: Value, most: number): ToEngine => {
   const value = copyOut(copyIn(result, "Execution result"), true)
   const text = JSON.stringify(value)
   const bytes = Buffer.byteLength(text)
-  const isCut = bytes > maxOutputBytes
-  return { type: "value", value: isCut ? cutText(text, maxOutputBytes) : value, bytes, isCut }
+  if (bytes <= most) return { type: "value", value, bytes, isCut: false }
+  const note = `[result truncated: ${bytes} bytes exceeds the ${most}-byte output limit; return a smaller value]`
+  return { type: "value", value: `${cutText(text, most)} ${note}`, bytes: most, isCut: true }
 }
 
 /** Tells the engine how the script ended; nothing that a script does makes this fail. */
