@@ -10,10 +10,12 @@ import * as RuntimeFlags from "../foundation/environment/RuntimeFlags.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import { serviceUse } from "../foundation/service/serviceUse.ts"
-import type { Ruleset } from "../permission/PermissionRule.ts"
+import * as MCP from "../mcp/MCP.ts"
+import { merge, type Ruleset } from "../permission/PermissionRule.ts"
 import * as Plugin from "../plugin/Plugin.ts"
 import { builtInTools, needed } from "./builtInTools.ts"
-import * as CodeMode from "./CodeMode.ts"
+import { CODE_MODE_TOOL } from "./code-mode/RivuZidiTool.ts"
+import { describeCatalog, usableTools } from "./code-mode/serverTools.ts"
 import { customTools } from "./registry/customTools.ts"
 import { describeTask } from "./registry/describeTask.ts"
 import { isForModel } from "./registry/isForModel.ts"
@@ -39,6 +41,7 @@ export interface Interface {
   /** The tools that the loop itself calls. */
   readonly named: () => Effect.Effect<{ readonly task: Tool.Def; readonly read: Tool.Def }>
   readonly describeTask: (agent: Agent.Info) => Effect.Effect<string>
+  /** The tools that scripts can call; nothing when the agent and the session may use none. */
   readonly describeRivuZidi: (input: Pick<ToolsInput, "agent" | "permission">) => Effect.Effect<string | undefined>
 }
 
@@ -67,8 +70,8 @@ export const layer = Layer.effect(
   Service,
   Effect.gen(function* () {
     const agents = yield* Agent.Service
-    const codeMode = yield* CodeMode.Service
     const flags = yield* RuntimeFlags.Service
+    const mcp = yield* MCP.Service
     const plugins = yield* Plugin.Service
     const truncate = yield* Truncate.Service
     const builtIn = yield* Effect.forEach(
@@ -83,13 +86,15 @@ export const layer = Layer.effect(
     const state = yield* InstanceState.make(() => Effect.withSpan(open, "ToolRegistry.state"))
 
     const describe = (agent: Agent.Info) => Effect.map(agents.list(), (all) => describeTask(agent, all))
-    const describeRivuZidi = ({ agent, permission = [] }: Pick<ToolsInput, "agent" | "permission">) =>
-      codeMode.describe({ agent, permission })
+    const describeRivuZidi: Interface["describeRivuZidi"] = ({ agent, permission = [] }) =>
+      Effect.map(usableTools(mcp, merge(agent.permission, permission)), ({ tools, servers }) =>
+        Object.keys(tools).length === 0 ? undefined : describeCatalog(tools, servers),
+      )
 
     /** What depends on the agent. A tool without anything to work on isn't offered. */
     const additionTo = ({ id }: Tool.Def, input: ToolsInput): Effect.Effect<string | undefined> => {
       if (id === "task") return describe(input.agent)
-      return id === "execute" ? describeRivuZidi(input) : Effect.succeed("")
+      return id === CODE_MODE_TOOL ? describeRivuZidi(input) : Effect.succeed("")
     }
 
     const named = Effect.fnUntraced(function* (name: string) {
@@ -124,7 +129,7 @@ export const layer = Layer.effect(
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [Agent.node, CodeMode.node, Config.node, Plugin.node, RuntimeFlags.node, Truncate.node, ...needed],
+  deps: [Agent.node, Config.node, RuntimeFlags.node, Truncate.node, ...needed],
 })
 
 export const use = serviceUse(Service)

@@ -8,6 +8,8 @@ import * as Instruction from "../agent/Instruction.ts"
 import * as Ripgrep from "../file/ripgrep/Ripgrep.ts"
 import * as Skill from "../file/skill/Skill.ts"
 import * as LSP from "../lsp/LSP.ts"
+import * as MCP from "../mcp/MCP.ts"
+import * as Plugin from "../plugin/Plugin.ts"
 import * as Provider from "../provider/Provider.ts"
 import * as BackgroundJob from "../session/BackgroundJob.ts"
 import * as Question from "../session/Question.ts"
@@ -15,6 +17,7 @@ import * as Session from "../session/Session.ts"
 import * as SessionTodo from "../session/SessionTodo.ts"
 import { ApplyPatchTool } from "./ApplyPatchTool.ts"
 import { EditTool } from "./EditTool.ts"
+import { RivuZidiTool } from "./code-mode/RivuZidiTool.ts"
 import * as FileChanges from "./edit/FileChanges.ts"
 import { GlobTool } from "./GlobTool.ts"
 import { GrepTool } from "./GrepTool.ts"
@@ -39,6 +42,8 @@ const canAsk = ({ client, enableQuestionTool }: Flags) =>
 
 const canPlan = ({ client, experimentalPlanMode }: Flags) => experimentalPlanMode && client === "cli"
 
+const canScript = ({ experimentalRivuZidi }: Flags) => experimentalRivuZidi
+
 /** Each with the engines that have it. */
 export const builtInTools = [
   { tool: InvalidTool, isPresent: always },
@@ -56,6 +61,7 @@ export const builtInTools = [
   { tool: SkillTool, isPresent: always },
   { tool: ApplyPatchTool, isPresent: always },
   { tool: PlanExitTool, isPresent: canPlan },
+  { tool: RivuZidiTool, isPresent: canScript },
 ] as const
 
 /** What these tools take. */
@@ -67,6 +73,8 @@ export const needed = [
   FileChanges.node,
   Instruction.node,
   LSP.node,
+  MCP.node,
+  Plugin.node,
   Provider.node,
   Question.node,
   Ripgrep.node,
