@@ -11,12 +11,33 @@ export interface Diagnostic {
   readonly message: string
   /** 1 is an error, 4 a hint. */
   readonly severity?: number | undefined
+  readonly code?: number | string | undefined
+  readonly source?: string | undefined
 }
 
 export const MAX_PER_FILE = 20
 
-const lineOf = ({ range: { start }, message }: Diagnostic) =>
-  `ERROR [${start.line + 1}:${start.character + 1}] ${message}`
+/** A linter can find something in each line of a file that no person has written. */
+const mostFindings = 1000
+
+const isPosition = (value: Partial<Position> | null | undefined) =>
+  typeof value?.line === "number" && typeof value.character === "number"
+
+const isDiagnostic = (value: Partial<Diagnostic> | null): value is Diagnostic =>
+  typeof value?.message === "string" && isPosition(value.range?.start) && isPosition(value.range?.end)
+
+/** What a server has sent, without what only looks like it: that would break whoever reads it later. */
+export const diagnosticsIn = (list: unknown): ReadonlyArray<Diagnostic> => {
+  const found = Array.isArray(list) ? list.filter(isDiagnostic) : []
+  if (found.length <= mostFindings) return found
+  const [errors, others] = [true, false].map((isError) => found.filter(({ severity }) => (severity === 1) === isError))
+  return [...(errors ?? []), ...(others ?? [])].slice(0, mostFindings)
+}
+
+const words = ["ERROR", "ERROR", "WARN", "INFO", "HINT"]
+
+export const pretty = ({ range: { start }, message, severity = 1 }: Diagnostic): string =>
+  `${words[severity] ?? "ERROR"} [${start.line + 1}:${start.character + 1}] ${message}`
 
 /** The errors of a file as a model reads them; an empty text if there are none. */
 export const report = (file: string, issues: ReadonlyArray<Diagnostic>): string => {
@@ -25,7 +46,7 @@ export const report = (file: string, issues: ReadonlyArray<Diagnostic>): string 
   const more = errors.length - MAX_PER_FILE
   return [
     `<diagnostics file="${file}">`,
-    ...errors.slice(0, MAX_PER_FILE).map(lineOf),
+    ...errors.slice(0, MAX_PER_FILE).map(pretty),
     ...(more > 0 ? [`... and ${more} more`] : []),
     "</diagnostics>",
   ].join("\n")

@@ -6,6 +6,7 @@ import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import * as Format from "../lsp/Format.ts"
 import * as LSP from "../lsp/LSP.ts"
+import { serversWith } from "../lsp/testing/serversWith.ts"
 import { openFolder, openRepository } from "../project/testing/openFolder.ts"
 import { EditTool } from "./EditTool.ts"
 import * as FileChanges from "./edit/FileChanges.ts"
@@ -205,11 +206,7 @@ layer(services)("the tools that change one file", (it) => {
         ...Object.fromEntries(others),
         [path("a.txt")]: [problem("worse")],
       }
-      const servers = Layer.succeed(LSP.Service, {
-        touchFile: () => Effect.void,
-        diagnostics: () => Effect.succeed(diagnostics),
-        documentSymbol: () => Effect.succeed([]),
-      })
+      const servers = serversWith({ diagnostics: () => Effect.succeed(diagnostics) })
       const own = `\n\nLSP errors detected in this file, please fix:\n<diagnostics file="${path("a.txt")}">\nERROR [2:3] worse\n</diagnostics>`
       const edited = yield* Effect.provide(inside(edit("a.txt", "a", "b")), servers)
       assert.strictEqual(edited.output, `Edit applied successfully.${own}`)

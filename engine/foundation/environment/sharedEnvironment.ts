@@ -1,9 +1,14 @@
 /** Keys that the engine was given for itself. Whatever an agent can run would read them out. */
 const own = new Set(["TESSARET_AUTH_CONTENT", "TESSARET_CONFIG_CONTENT", "TESSARET_SERVER_PASSWORD"])
 
-/** The environment for programs that somebody else has chosen: commands of agents and templates. */
+/**
+ * The environment for programs that somebody else has chosen: commands of agents and templates. The engine's keys are
+ * undefined in it, so they are gone from what it is laid over too.
+ */
 export const sharedEnvironment = (): Readonly<Record<string, string | undefined>> =>
-  Object.fromEntries(Object.entries(process.env).filter(([name]) => !own.has(name.toUpperCase())))
+  Object.fromEntries(
+    Object.entries(process.env).map(([name, value]) => [name, own.has(name.toUpperCase()) ? undefined : value]),
+  )
 
 /** For packages that look for a key nowhere else. What the user has set stays; without a value, an earlier one goes. */
 export const setOwnVariable = (name: string, value: string | undefined): void => {

@@ -5,6 +5,7 @@ import * as Event from "../../foundation/event/Event.ts"
 import * as TuiEvent from "../../foundation/event/TuiEvent.ts"
 import * as Vcs from "../../git/Vcs.ts"
 import * as CommandEvent from "../../loop/command/commandEvent.ts"
+import * as LspEvent from "../../lsp/LspEvent.ts"
 import * as Compaction from "../../loop/compaction/sessionCompactionEvent.ts"
 import * as mcpEvent from "../../mcp/mcpEvent.ts"
 import * as PermissionV2 from "../../permission/next/PermissionV2.ts"
@@ -67,6 +68,7 @@ export const Definitions: ReadonlyArray<Event.Definition> = Event.inventory(
   ...PermissionRequest.Definitions,
   ...TuiEvent.Definitions,
   ...CommandEvent.Definitions,
+  ...LspEvent.Definitions,
   ...ProjectEvent.Definitions,
   ...SessionStatus.Definitions,
   ...Question.Definitions,

@@ -1,0 +1,279 @@
+/**
+ * The connection to one running language server. It shows the server files, and knows when the server has said everything
+ * about the last change:
+ *
+ *     const after = Date.now()
+ *     const version = await client.notify.open(path)
+ *     await client.waitForDiagnostics({ path, version, mode: "document", after })
+ *     client.diagnostics.get(path)
+ */
+import { resolve } from "node:path"
+import type { Readable } from "node:stream"
+import type { MessageConnection } from "vscode-jsonrpc/node"
+import { normalizePath } from "../../foundation/filesystem/paths.ts"
+import { withTimeout } from "../../foundation/withTimeout.ts"
+import { type Diagnostic, diagnosticsIn } from "../Diagnostic.ts"
+import { end } from "../server/launch.ts"
+import type { LSPServerHandle } from "../server/LSPServer.ts"
+import { Documents } from "./Documents.ts"
+import { fileUri, getFilePath } from "./fileUri.ts"
+import { Findings } from "./Findings.ts"
+import { Pace } from "./Pace.ts"
+import { Pulls } from "./Pulls.ts"
+import { Pushes } from "./Pushes.ts"
+
+export const DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS = 5000
+export const DIAGNOSTICS_FULL_WAIT_TIMEOUT_MS = 10_000
+export const INITIALIZE_TIMEOUT_MS = 45_000
+
+export class InitializeError extends Error {
+  override readonly name = "LSPInitializeError"
+  readonly serverID: string
+
+  constructor(serverID: string, cause?: unknown) {
+    super(`The language server "${serverID}" didn't start`, { cause })
+    this.serverID = serverID
+  }
+}
+
+export interface Input {
+  readonly serverID: string
+  readonly server: LSPServerHandle
+  readonly root: string
+  /** Relative paths begin here. */
+  readonly directory: string
+}
+
+/** Wait for the file alone, or for everything that the server has to say. */
+export type Mode = "document" | "full"
+
+export interface DiagnosticsWait {
+  readonly path: string
+  readonly version: number
+  readonly mode: Mode
+  /** When the server was shown this version. */
+  readonly after?: number | undefined
+}
+
+export interface LSPClient {
+  readonly root: string
+  readonly serverID: string
+  /** For questions of any kind. */
+  readonly connection: MessageConnection
+  /** `open` gives the version that the server knows then. */
+  readonly notify: { readonly open: (path: string) => Promise<number> }
+  /** By path, as far as it is about the files as they are now. */
+  readonly diagnostics: ReadonlyMap<string, ReadonlyArray<Diagnostic>>
+  readonly waitForDiagnostics: (wait: DiagnosticsWait) => Promise<void>
+  /** Resolves when the server has ended, whoever ended it. */
+  readonly ended: Promise<void>
+  readonly shutdown: () => Promise<void>
+}
+
+type Settings = LSPServerHandle["initialization"]
+
+interface Capabilities {
+  readonly textDocumentSync?: number | { readonly change?: number } | null
+  readonly diagnosticProvider?: unknown
+  readonly hoverProvider?: unknown
+}
+
+export const getSyncKind = (capabilities: Capabilities | undefined): number | undefined => {
+  const sync = capabilities?.textDocumentSync
+  return typeof sync === "number" ? sync : sync?.change
+}
+
+/** Follows a section such as "editor.tabs" into the settings. */
+export const configurationValue = (settings: Settings, section?: string): unknown =>
+  (section ? section.split(".") : []).reduce<unknown>(
+    (value, key) =>
+      typeof value === "object" && value !== null && Object.hasOwn(value, key)
+        ? (value as Readonly<Record<string, unknown>>)[key]
+        : null,
+    settings,
+  ) ?? null
+
+/** This one first tells what is wrong with the syntax, which is often nothing, and later what the types say. */
+const tellsInParts = (serverID: string) => serverID === "typescript"
+
+const capabilities = {
+  window: { workDoneProgress: true },
+  workspace: {
+    configuration: true,
+    didChangeWatchedFiles: { dynamicRegistration: true },
+    diagnostics: { refreshSupport: false },
+  },
+  textDocument: {
+    synchronization: { didOpen: true, didChange: true },
+    diagnostic: { dynamicRegistration: true, relatedDocumentSupport: true },
+    publishDiagnostics: { versionSupport: false },
+  },
+}
+
+/** No answer to the first question is so long. A program that prints this much is no language server. */
+const mostBeforeAnswer = 4_000_000
+
+const failsOnNoise = (output: Readable) => {
+  const { promise, reject } = Promise.withResolvers<never>()
+  let received = 0
+  const count = ({ length }: Buffer) => {
+    received += length
+    if (received > mostBeforeAnswer) reject(new Error("The program doesn't speak as a language server does"))
+  }
+  output.on("data", count)
+  return { promise, [Symbol.dispose]: () => void output.off("data", count) }
+}
+
+const connect = async ({ process: child }: LSPServerHandle): Promise<MessageConnection> => {
+  const { createMessageConnection, StreamMessageReader, StreamMessageWriter } = await import("vscode-jsonrpc/node")
+  child.stderr.resume()
+  // A server may end while it is written to.
+  for (const stream of [child.stdin, child.stdout, child.stderr]) stream.on("error", () => {})
+  return createMessageConnection(new StreamMessageReader(child.stdout), new StreamMessageWriter(child.stdin))
+}
+
+const foldersOf = (root: string) => [{ name: "workspace", uri: fileUri(root) }]
+
+/** What servers ask their client. */
+const answer = (connection: MessageConnection, root: string, settings: Settings, pulls: Pulls) => {
+  connection.onRequest("window/workDoneProgress/create", () => null)
+  connection.onRequest("workspace/configuration", ({ items }: { items?: ReadonlyArray<{ section?: string }> }) =>
+    (items ?? []).map(({ section }) => configurationValue(settings, section)),
+  )
+  connection.onRequest("client/registerCapability", ({ registrations }) => {
+    pulls.register(registrations)
+    return null
+  })
+  // The protocol itself spells it so.
+  connection.onRequest("client/unregisterCapability", ({ unregisterations }) => {
+    pulls.unregister(unregisterations)
+    return null
+  })
+  connection.onRequest("workspace/workspaceFolders", () => foldersOf(root))
+  connection.onRequest("workspace/diagnostic/refresh", () => null)
+}
+
+/** Gives what the server can do. */
+const initialize = async (
+  connection: MessageConnection,
+  { server: { process: child, initialization }, root }: Input,
+): Promise<Capabilities> => {
+  using noise = failsOnNoise(child.stdout)
+  const found = connection.sendRequest<{ capabilities?: Capabilities } | null>("initialize", {
+    rootUri: fileUri(root),
+    processId: process.pid,
+    workspaceFolders: foldersOf(root),
+    initializationOptions: { ...initialization },
+    capabilities,
+  })
+  const first = await withTimeout(Promise.race([found, noise.promise]), INITIALIZE_TIMEOUT_MS)
+  await connection.sendNotification("initialized", {})
+  if (initialization)
+    await connection.sendNotification("workspace/didChangeConfiguration", { settings: initialization })
+  return first?.capabilities ?? {}
+}
+
+interface Published {
+  readonly uri: string
+  readonly version?: number | null
+  readonly diagnostics: unknown
+}
+
+export const create = async (input: Input): Promise<LSPClient> => {
+  const { serverID, server, root, directory } = input
+  const { process: child, initialization } = server
+  const connection = await connect(server)
+  const ended = child.exited.then(
+    () => connection.dispose(),
+    () => connection.dispose(),
+  )
+  let offered: Capabilities = {}
+  const findings = new Findings()
+  const pace = new Pace()
+  const pushes = new Pushes(pace)
+  const pulls = new Pulls()
+  const documents = new Documents({
+    notify: (method, params) => connection.sendNotification(method, params),
+    syncKind: () => getSyncKind(offered),
+    onOpen: (path) => {
+      findings.forget(path)
+      pace.showed(path, "opened")
+    },
+    onChange: (path) => {
+      findings.outdate(path)
+      pace.showed(path, "changed")
+    },
+    onClose: (path) => findings.forget(path),
+  })
+
+  connection.onNotification("textDocument/publishDiagnostics", ({ uri, version, diagnostics }: Published) => {
+    const path = getFilePath(uri)
+    if (path === undefined) return
+    const known = documents.versionOf(path)
+    const isCurrent = typeof version !== "number" || known === undefined || version >= known
+    findings.push(path, diagnosticsIn(diagnostics), isCurrent)
+    pushes.received(path, version ?? undefined)
+  })
+  answer(connection, root, initialization, pulls)
+  connection.listen()
+  offered = await initialize(connection, input).catch((cause: unknown) => {
+    throw new InitializeError(serverID, cause)
+  })
+
+  const ask = (method: string, params: object, timeout: number) =>
+    withTimeout(connection.sendRequest<unknown>(method, params), timeout)
+
+  const pull = (path: string, version: number, mode: Mode) =>
+    pulls.request(path, mode === "full", {
+      ask,
+      isStatic: Boolean(offered.diagnosticProvider),
+      store: (file, diagnostics) => {
+        // An answer may come when the file has changed again.
+        if (file !== path || documents.versionOf(path) === version) findings.pull(file, diagnostics)
+      },
+    })
+
+  const idle = (path: string) => async (timeout: number) => {
+    if (!offered.hoverProvider) return
+    const question = { textDocument: { uri: fileUri(path) }, position: { line: 0, character: 0 } }
+    await ask("textDocument/hover", question, timeout).catch(() => {})
+  }
+
+  const locate = (path: string) => normalizePath(resolve(directory, path))
+
+  const waitForDiagnostics = async ({ path: named, version, mode, after = Date.now() }: DiagnosticsWait) => {
+    const path = locate(named)
+    const patience = mode === "document" ? DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS : DIAGNOSTICS_FULL_WAIT_TIMEOUT_MS
+    const until = after + patience
+    const done = new AbortController()
+    const wait = { path, version, after, until, signal: done.signal, idle: idle(path), inParts: tellsInParts(serverID) }
+    const settled = pushes.settled(wait).then((wasSilent) => {
+      if (wasSilent && documents.versionOf(path) === version) findings.confirm(path)
+      return true
+    })
+    let isSettled = false
+    while (!isSettled && Date.now() < until) {
+      const { nextChange } = pulls
+      const { handled, matched } = await pull(path, version, mode)
+      if (matched || (handled && mode === "full")) break
+      isSettled = await Promise.race([settled, nextChange.then(() => false)])
+    }
+    done.abort()
+  }
+
+  return {
+    root,
+    serverID,
+    connection,
+    notify: { open: async (path) => documents.open(locate(path)) },
+    get diagnostics() {
+      return findings.all()
+    },
+    waitForDiagnostics,
+    ended,
+    shutdown: async () => {
+      connection.dispose()
+      await end(child)
+    },
+  }
+}
