@@ -42,7 +42,7 @@ const heardIn = ({ inside, path }: { inside: any; path: (name: string) => string
 
 layer(engineServices([LSP.node]))("language servers", (it) => {
   describe("after an edit", () => {
-    it.effect.each(["pushing", "slow", "pulled", "incremental", "nonsense"])(
+    it.effect.each(["pushing", "slow", "pulled", "incremental", "nonsense", "compiling"])(
       "say what is wrong now, and no longer what was (%s)",
       (habit) =>
         Effect.gen(function* () {
@@ -93,7 +93,7 @@ layer(engineServices([LSP.node]))("language servers", (it) => {
         const { edit } = yield* openWith({ words: serverWith("silent") })
         assert.isBelow((yield* edit("a.txt", "wrong")).time, 6000)
         const times = []
-        for (const text of ["1", "2", "3", "4"]) times.push((yield* edit("a.txt", text)).time)
+        for (const text of ["1", "2"]) times.push((yield* edit("a.txt", text)).time)
         assert.isBelow(times.at(-1)!, 2000)
       }),
     )

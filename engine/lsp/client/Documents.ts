@@ -55,8 +55,7 @@ export class Documents {
   /** Shows the file as it is now, and what has become of the others. Gives the version that the server knows then. */
   open(path: string): Promise<number> {
     const opened = this.#last.then(async () => {
-      const others = [...this.#files.keys()].filter((other) => other !== path)
-      await Promise.all(others.map((other) => this.#follow(other)))
+      await Promise.all(this.others(path).map((other) => this.#follow(other)))
       return this.#show(path)
     })
     this.#last = opened.catch(() => {})
@@ -113,6 +112,11 @@ export class Documents {
     const stamp = await stampOf(path).catch(() => undefined)
     if (stamp === this.#files.get(path)?.stamp) return
     await this.#show(path).catch(() => {})
+  }
+
+  /** All that the server has been shown besides this one. */
+  others(path: string): ReadonlyArray<string> {
+    return [...this.#files.keys()].filter((other) => other !== path)
   }
 
   versionOf(path: string): number | undefined {

@@ -15,6 +15,7 @@ import { withTimeout } from "../../foundation/withTimeout.ts"
 import { type Diagnostic, diagnosticsIn } from "../Diagnostic.ts"
 import { end } from "../server/launch.ts"
 import type { LSPServerHandle } from "../server/LSPServer.ts"
+import { askCompiler, hasCompiler } from "./askCompiler.ts"
 import { Documents } from "./Documents.ts"
 import { fileUri, getFilePath } from "./fileUri.ts"
 import { Findings } from "./Findings.ts"
@@ -73,6 +74,7 @@ export interface LSPClient {
 type Settings = LSPServerHandle["initialization"]
 
 interface Capabilities {
+  readonly executeCommandProvider?: { readonly commands?: ReadonlyArray<string> } | null
   readonly textDocumentSync?: number | { readonly change?: number } | null
   readonly diagnosticProvider?: unknown
   readonly hoverProvider?: unknown
@@ -109,6 +111,9 @@ const capabilities = {
     publishDiagnostics: { versionSupport: false },
   },
 }
+
+/** An edit isn't held up for longer by files that it doesn't concern. */
+const longestLookAround = 500
 
 /** No answer to the first question is so long. A program that prints this much is no language server. */
 const mostBeforeAnswer = 4_000_000
@@ -223,8 +228,24 @@ export const create = async (input: Input): Promise<LSPClient> => {
   const ask = (method: string, params: object, timeout: number) =>
     withTimeout(connection.sendRequest<unknown>(method, params), timeout)
 
-  const pull = (path: string, version: number, mode: Mode) =>
-    pulls.request(path, mode === "full", {
+  const check = async (path: string, timeout: number) => {
+    const version = documents.versionOf(path)
+    const found = await askCompiler(ask, path, timeout)
+    if (found && documents.versionOf(path) === version) findings.push(path, diagnosticsIn(found), true)
+    return found !== undefined
+  }
+
+  /** A change can break other files too. */
+  const checkAll = async (path: string, until: number) => {
+    const isChecked = await check(path, until - Date.now())
+    const timeout = Math.min(until - Date.now(), longestLookAround)
+    if (isChecked) await Promise.all(documents.others(path).map((other) => check(other, timeout)))
+    return isChecked
+  }
+
+  const pull = async (path: string, version: number, mode: Mode, until: number) => {
+    if (hasCompiler(offered) && (await checkAll(path, until))) return { handled: true, matched: true }
+    return pulls.request(path, mode === "full", {
       ask,
       isStatic: Boolean(offered.diagnosticProvider),
       store: (file, diagnostics) => {
@@ -232,6 +253,7 @@ export const create = async (input: Input): Promise<LSPClient> => {
         if (file !== path || documents.versionOf(path) === version) findings.pull(file, diagnostics)
       },
     })
+  }
 
   const idle = (path: string) => async (timeout: number) => {
     if (!offered.hoverProvider) return
@@ -254,7 +276,7 @@ export const create = async (input: Input): Promise<LSPClient> => {
     let isSettled = false
     while (!isSettled && Date.now() < until) {
       const { nextChange } = pulls
-      const { handled, matched } = await pull(path, version, mode)
+      const { handled, matched } = await pull(path, version, mode, until)
       if (matched || (handled && mode === "full")) break
       isSettled = await Promise.race([settled, nextChange.then(() => false)])
     }

@@ -34,6 +34,8 @@ export class Pace {
 
   /** It had nothing to say in all this time. */
   keptSilent(occasion: Occasion, waited: number): void {
-    this.#guess[occasion] = Math.max(shortest, Math.min(this.#guess[occasion], waited) / 2)
+    const next = Math.max(shortest, Math.min(this.#guess[occasion], waited) / 2)
+    this.#guess[occasion] = next
+    this.#guess.changed = Math.min(this.#guess.changed, next)
   }
 }

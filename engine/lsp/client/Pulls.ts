@@ -60,9 +60,11 @@ const merge = (path: string, results: ReadonlyArray<Result>): Result => {
   return { handled, matched, byFile: collect(results.flatMap(({ byFile }) => [...byFile])) }
 }
 
+/** Fails when the server takes too long. */
+export type Ask = (method: string, params: object, timeout: number) => Promise<unknown>
+
 export interface Options {
-  /** Fails when the server takes too long. */
-  readonly ask: (method: string, params: object, timeout: number) => Promise<unknown>
+  readonly ask: Ask
   /** The server's first answer said that it can be asked. */
   readonly isStatic: boolean
   readonly store: (path: string, diagnostics: ReadonlyArray<Diagnostic>) => void

@@ -1,5 +1,6 @@
 /** Starts programs that aren't the engine's own: none of them is given its keys. */
 import type { ChildProcess } from "node:child_process"
+import { delimiter, dirname } from "node:path"
 import type { Readable, Writable } from "node:stream"
 import { sharedEnvironment } from "../../foundation/environment/sharedEnvironment.ts"
 import * as Process from "../../foundation/process/Process.ts"
@@ -18,7 +19,13 @@ export interface Options {
 const isPiped = (child: ChildProcess): child is ServerProcess =>
   child.stdin !== null && child.stdout !== null && child.stderr !== null
 
-const outside = ({ cwd, env }: Options) => ({ cwd, env: { ...sharedEnvironment(), ...env } })
+/** Servers from the registry run on Node, which not everybody has: the engine's own is the last one to be found. */
+const withNode = (env: Readonly<Record<string, string | undefined>>) => {
+  const name = Object.keys(env).find((key) => key.toUpperCase() === "PATH") ?? "PATH"
+  return { ...env, [name]: [env[name], dirname(process.execPath)].filter(Boolean).join(delimiter) }
+}
+
+const outside = ({ cwd, env }: Options) => ({ cwd, env: { ...withNode(sharedEnvironment()), ...env } })
 
 export const spawn = (command: string, args: ReadonlyArray<string>, options: Options): ServerProcess => {
   const child = Process.spawn([command, ...args], {

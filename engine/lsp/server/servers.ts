@@ -4,7 +4,6 @@ import type { InstanceContext } from "../../foundation/instance/InstanceRef.ts"
 import type { Means } from "../Means.ts"
 import { type Find, findClangd, findWithXcode, ifThere, installWith, onPath, orElse, orFromPackage } from "./find.ts"
 import { orInstalled } from "./find.ts"
-import { buildElixir, buildEslint, elixirScript, eslintScript } from "./install/builtServers.ts"
 import * as Released from "./install/releasedServers.ts"
 import { argumentsFor, findJava, findLauncher } from "./java.ts"
 import { spawn } from "./launch.ts"
@@ -66,20 +65,33 @@ export const Vue: LSPServerDefinition = {
   spawn: starts(orFromPackage("vue-language-server", "@vue/language-server"), ["--stdio"], none),
 }
 
-const findEslint = orInstalled("eslint", {
-  find: (_, { bin }) => ifThere(eslintScript(bin)),
-  install: buildEslint,
-})
+const eslintSettings = {
+  validate: "on",
+  run: "onType",
+  workingDirectory: { mode: "location" },
+  nodePath: null,
+  packageManager: null,
+  options: {},
+  problems: {},
+  rulesCustomizations: [],
+  quiet: false,
+  onIgnoredFiles: "off",
+  experimental: { useFlatConfig: false },
+}
+
+/** It fails over every file unless it is told all of this. */
+const startEslint = starts(
+  orFromPackage("vscode-eslint-language-server", "vscode-langservers-extracted", "vscode-eslint-language-server"),
+  ["--stdio"],
+  () => eslintSettings,
+)
 
 export const ESLint: LSPServerDefinition = {
   id: "eslint",
   extensions: [...scripts, ".vue"],
   root: NearestRoot(lockFiles),
-  spawn: async (root, { directory }, means) => {
-    if (Module.resolve("eslint", directory) === undefined) return undefined
-    const script = await findEslint(root, means)
-    return script === undefined ? undefined : { process: spawn("node", [script, "--stdio"], { cwd: root }) }
-  },
+  spawn: async (root, instance, means) =>
+    Module.resolve("eslint", instance.directory) === undefined ? undefined : startEslint(root, instance, means),
 }
 
 export const Oxlint: LSPServerDefinition = {
@@ -163,9 +175,9 @@ export const ElixirLS: LSPServerDefinition = {
   root: NearestRoot(["mix.exs", "mix.lock"]),
   spawn: starts(
     orInstalled("elixir-ls", {
-      find: orElse(onPath("elixir-ls"), (_, { bin }) => ifThere(elixirScript(bin))),
+      find: orElse(onPath("elixir-ls"), (_, { bin }) => ifThere(Released.elixirScript(bin))),
       needs: ["elixir"],
-      install: buildElixir,
+      install: Released.installElixir,
     }),
   ),
 }

@@ -1,6 +1,5 @@
 /** Where servers come from. Who has a mirror names it in the environment. */
 const addresses = {
-  TESSARET_GITHUB_URL: "https://github.com",
   TESSARET_GITHUB_API_URL: "https://api.github.com",
   TESSARET_HASHICORP_API_URL: "https://api.releases.hashicorp.com",
   TESSARET_JETBRAINS_URL: "https://download-cdn.jetbrains.com",

@@ -143,6 +143,19 @@ export const installTinymist: Install = async (bin, machine = process) => {
   return executableAt(join(bin, `tinymist${exe(machine)}`), machine)
 }
 
+const elixirFolder = (bin: string) => join(bin, "elixir-ls-master", "release")
+
+/** The launch script, which is there once the server is installed. */
+export const elixirScript = (bin: string, { platform }: Machine = process): string =>
+  join(elixirFolder(bin), platform === "win32" ? "language_server.bat" : "language_server.sh")
+
+export const installElixir: Install = async (bin, machine = process) => {
+  const release = await latestRelease("elixir-lsp/elixir-ls")
+  const archive = release && named(release.assets, `elixir-ls-${release.tag}.zip`)
+  if (!(await installAsset(archive, bin, { folder: elixirFolder(bin) }))) return undefined
+  return executableAt(elixirScript(bin, machine), machine)
+}
+
 /** Gives the folder of the Java server. */
 export const installJdtls: Install = async (bin) => {
   const address = (name: string) =>
