@@ -5,6 +5,8 @@ import { errorMessage } from "../foundation/error/errorFormat.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import { makeGlobalNode } from "../foundation/service/Node.ts"
 import * as Vcs from "../git/Vcs.ts"
+import * as Format from "../lsp/Format.ts"
+import * as LSP from "../lsp/LSP.ts"
 import * as Plugin from "../plugin/Plugin.ts"
 import * as InstanceBootstrap from "../project/InstanceBootstrap.ts"
 import * as Project from "../project/Project.ts"
@@ -18,6 +20,8 @@ export const layer = Layer.effect(
     const config = yield* Config.Service
     const plugins = yield* Plugin.Service
     const beginners = [
+      yield* LSP.Service,
+      yield* Format.Service,
       yield* Vcs.Service,
       yield* Snapshot.Service,
       yield* Project.Service,
@@ -47,5 +51,15 @@ export const layer = Layer.effect(
 export const node = makeGlobalNode({
   service: InstanceBootstrap.Service,
   layer,
-  deps: [Config.node, Plugin.node, Vcs.node, Snapshot.node, Project.node, ShareNext.node, LocationStart.node],
+  deps: [
+    Config.node,
+    Plugin.node,
+    LSP.node,
+    Format.node,
+    Vcs.node,
+    Snapshot.node,
+    Project.node,
+    ShareNext.node,
+    LocationStart.node,
+  ],
 })

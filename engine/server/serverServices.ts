@@ -14,6 +14,8 @@ import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import { httpClient } from "../foundation/service/LayerNodePlatform.ts"
 import * as Vcs from "../git/Vcs.ts"
+import * as Format from "../lsp/Format.ts"
+import * as LSP from "../lsp/LSP.ts"
 import * as SessionCompaction from "../loop/compaction/SessionCompaction.ts"
 import * as SessionPrompt from "../loop/SessionPrompt.ts"
 import * as Command from "../loop/command/Command.ts"
@@ -45,9 +47,11 @@ export const serverServices = LayerNode.group([
   Database.node,
   EventV2Bridge.node,
   FSUtil.node,
+  Format.node,
   Global.node,
   httpClient,
   InstanceStore.node,
+  LSP.node,
   LocationServiceMap.node,
   MCP.node,
   Permission.node,

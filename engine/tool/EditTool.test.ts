@@ -35,6 +35,8 @@ const thinking = Effect.gen(function* () {
 const formatter = Layer.effect(
   Format.Service,
   Effect.map(FSUtil.Service, (files) => ({
+    init: () => Effect.void,
+    status: () => Effect.succeed([]),
     file: (path) =>
       path.endsWith(".loud")
         ? Effect.as(

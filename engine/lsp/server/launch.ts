@@ -25,7 +25,9 @@ const withNode = (env: Readonly<Record<string, string | undefined>>) => {
   return { ...env, [name]: [env[name], dirname(process.execPath)].filter(Boolean).join(delimiter) }
 }
 
-const outside = ({ cwd, env }: Options) => ({ cwd, env: { ...withNode(sharedEnvironment()), ...env } })
+export const environmentWith = (own: Options["env"]) => ({ ...withNode(sharedEnvironment()), ...own })
+
+const outside = ({ cwd, env }: Options) => ({ cwd, env: environmentWith(env) })
 
 export const spawn = (command: string, args: ReadonlyArray<string>, options: Options): ServerProcess => {
   const child = Process.spawn([command, ...args], {

@@ -7,6 +7,8 @@ import * as Agent from "../../../agent/Agent.ts"
 import * as Skill from "../../../file/skill/Skill.ts"
 import * as Vcs from "../../../git/Vcs.ts"
 import * as Command from "../../../loop/command/Command.ts"
+import * as Format from "../../../lsp/Format.ts"
+import * as LSP from "../../../lsp/LSP.ts"
 import { VcsApplyError } from "../../answer/apiErrors.ts"
 import { InstanceContextMiddleware } from "../../instance/InstanceContext.ts"
 import { WorkspaceRoutingQueryFields } from "../../instance/requestLocation.ts"
@@ -70,6 +72,16 @@ export class InstanceGroup extends HttpApiGroup.make("instance")
       query,
       success: described(Schema.Array(Skill.Info), "List of skills"),
     }).annotateMerge(named("app.skills", "List skills", "Get the skills of the directory.")),
+    HttpApiEndpoint.get("lsp", "/lsp", {
+      query,
+      success: described(Schema.Array(LSP.Status), "LSP server status"),
+    }).annotateMerge(named("lsp.status", "Get LSP status", "Get the language servers that run for the directory.")),
+    HttpApiEndpoint.get("formatter", "/formatter", {
+      query,
+      success: described(Schema.Array(Format.Status), "Formatter status"),
+    }).annotateMerge(
+      named("formatter.status", "Get formatter status", "Get the formatters of the directory, and which can be used."),
+    ),
   )
   .middleware(InstanceContextMiddleware)
   .annotateMerge(

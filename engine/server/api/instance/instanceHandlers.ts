@@ -7,6 +7,8 @@ import * as InstanceState from "../../../foundation/instance/InstanceState.ts"
 import * as Vcs from "../../../git/Vcs.ts"
 import * as InstanceStore from "../../../project/InstanceStore.ts"
 import * as Command from "../../../loop/command/Command.ts"
+import * as Format from "../../../lsp/Format.ts"
+import * as LSP from "../../../lsp/LSP.ts"
 import { VcsApplyError } from "../../answer/apiErrors.ts"
 import { markInstanceForDisposal } from "../../instance/afterResponse.ts"
 import { InstanceApi } from "../InstanceApi.ts"
@@ -18,7 +20,9 @@ export const instanceHandlers = HttpApiBuilder.group(
     const agents = yield* Agent.Service
     const commands = yield* Command.Service
     const directories = yield* Global.Service
+    const formatters = yield* Format.Service
     const instances = yield* InstanceStore.Service
+    const servers = yield* LSP.Service
     const skills = yield* Skill.Service
     const vcs = yield* Vcs.Service
 
@@ -41,6 +45,8 @@ export const instanceHandlers = HttpApiBuilder.group(
       command: Effect.fn("InstanceHttpApi.command")(() => commands.list()),
       agent: Effect.fn("InstanceHttpApi.agent")(() => agents.list()),
       skill: Effect.fn("InstanceHttpApi.skill")(() => skills.all()),
+      lsp: Effect.fn("InstanceHttpApi.lsp")(() => servers.status()),
+      formatter: Effect.fn("InstanceHttpApi.formatter")(() => formatters.status()),
     })
   }),
 )
