@@ -22,6 +22,7 @@ import * as FileChanges from "./edit/FileChanges.ts"
 import { GlobTool } from "./GlobTool.ts"
 import { GrepTool } from "./GrepTool.ts"
 import { InvalidTool } from "./InvalidTool.ts"
+import { LspTool } from "./LspTool.ts"
 import { PlanExitTool } from "./PlanExitTool.ts"
 import { QuestionTool } from "./QuestionTool.ts"
 import { ReadTool } from "./ReadTool.ts"
@@ -60,6 +61,7 @@ export const builtInTools = [
   { tool: WebSearchTool, isPresent: always },
   { tool: SkillTool, isPresent: always },
   { tool: ApplyPatchTool, isPresent: always },
+  { tool: LspTool, isPresent: ({ experimentalLspTool }: Flags) => experimentalLspTool },
   { tool: PlanExitTool, isPresent: canPlan },
   { tool: RivuZidiTool, isPresent: canScript },
 ] as const
