@@ -88,6 +88,17 @@ layer(engineServices([LSP.node]))("language servers", (it) => {
   })
 
   describe("that don't do their work", () => {
+    it.effect("are waited for less and less when they answer nothing, until they do", () =>
+      Effect.gen(function* () {
+        const { edit } = yield* openWith({ words: serverWith("pulled", "hesitant") })
+        const times = []
+        for (const text of ["wrong 1", "wrong 2", "wrong 3"]) times.push((yield* edit("a.txt", text)).time)
+        assert.isBelow(times.at(-1)!, 2000)
+        yield* edit("a.txt", "now")
+        assert.deepStrictEqual((yield* edit("a.txt", "wrong again")).errors, ["wrong again"])
+      }),
+    )
+
     it.effect("cost no more than the first edit's patience when they are silent", () =>
       Effect.gen(function* () {
         const { edit } = yield* openWith({ words: serverWith("silent") })

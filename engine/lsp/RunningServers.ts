@@ -64,15 +64,15 @@ export class RunningServers {
   /** Shows the file to all of its servers. With a mode, returns when they have looked at it, or after so long. */
   async show(file: string, timeout: number, mode?: Mode): Promise<void> {
     await this.#withEach(file, async (place) => {
-      const shown = this.#clientAt(place).then(async (client) => {
-        const after = Date.now()
-        return client && { client, after, version: await client.notify.open(file) }
-      })
-      const until = Date.now() + timeout
+      const after = Date.now()
+      const shown = this.#clientAt(place).then(
+        async (client) => client && { client, version: await client.notify.open(file) },
+      )
       const found = await this.#inTime(place, shown, timeout)
       if (!found || !mode) return
-      const { client, after, version } = found
-      await withTimeout(client.waitForDiagnostics({ path: file, version, mode, after }), until - Date.now())
+      const { client, version } = found
+      const remaining = after + timeout - Date.now()
+      await withTimeout(client.waitForDiagnostics({ path: file, version, mode, after }), remaining)
     })
   }
 

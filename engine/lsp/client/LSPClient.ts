@@ -156,6 +156,10 @@ const answer = (connection: MessageConnection, root: string, settings: Settings,
   })
   connection.onRequest("workspace/workspaceFolders", () => foldersOf(root))
   connection.onRequest("workspace/diagnostic/refresh", () => null)
+  // The server for Vue asks a TypeScript server through its client, and waits for ever if nobody tells it that there is none.
+  connection.onNotification("tsserver/request", ([id]: ReadonlyArray<unknown>) =>
+    connection.sendNotification("tsserver/response", [id, null]).catch(() => {}),
+  )
 }
 
 /** Gives what the server can do. */
@@ -225,8 +229,13 @@ export const create = async (input: Input): Promise<LSPClient> => {
     throw new InitializeError(serverID, cause)
   })
 
-  const ask = (method: string, params: object, timeout: number) =>
-    withTimeout(connection.sendRequest<unknown>(method, params), timeout)
+  const ask = (method: string, params: object, timeout: number) => {
+    const answer = connection.sendRequest<unknown>(method, params).then((found) => {
+      pace.answered()
+      return found
+    })
+    return withTimeout(answer, timeout)
+  }
 
   const check = async (path: string, timeout: number) => {
     const version = documents.versionOf(path)
@@ -266,20 +275,22 @@ export const create = async (input: Input): Promise<LSPClient> => {
   const waitForDiagnostics = async ({ path: named, version, mode, after = Date.now() }: DiagnosticsWait) => {
     const path = locate(named)
     const patience = mode === "document" ? DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS : DIAGNOSTICS_FULL_WAIT_TIMEOUT_MS
-    const until = after + patience
+    const until = after + Math.min(patience, pace.longest)
     const done = new AbortController()
     const wait = { path, version, after, until, signal: done.signal, idle: idle(path), inParts: tellsInParts(serverID) }
     const settled = pushes.settled(wait).then((wasSilent) => {
       if (wasSilent && documents.versionOf(path) === version) findings.confirm(path)
       return true
     })
-    let isSettled = false
-    while (!isSettled && Date.now() < until) {
+    let isOver = false
+    while (!isOver && Date.now() < until) {
       const { nextChange } = pulls
-      const { handled, matched } = await pull(path, version, mode, until)
-      if (matched || (handled && mode === "full")) break
-      isSettled = await Promise.race([settled, nextChange.then(() => false)])
+      const asked = withTimeout(pull(path, version, mode, until), until - Date.now())
+      const { handled, matched } = await asked.catch(() => ({ handled: false, matched: false }))
+      isOver = matched || (handled && mode === "full")
+      if (!isOver) isOver = await Promise.race([settled, nextChange.then(() => false)])
     }
+    if (Date.now() >= until) pace.gaveNone(until - after)
     done.abort()
   }
 

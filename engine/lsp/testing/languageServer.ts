@@ -86,6 +86,8 @@ const receive = ({ id, method = "", params }: Message) => {
     return
   }
   if (!method) return
+  // It begins to answer when it is shown the word "now".
+  if (has("hesitant") && method !== "initialize" && !JSON.stringify(heard).includes("now")) return
   const answer = has("failing") && method !== "initialize" ? undefined : answers[method]
   send(answer ? { id, result: answer(params) } : { id, error: { code: -32601, message: "Unknown" } })
   if (method === "initialize" && has("deaf")) process.stdin.pause()
