@@ -58,7 +58,8 @@ export const ApplyPatchTool = Tool.define(
     })
 
     const findErrors = Effect.fnUntraced(function* (written: ReadonlyArray<string>) {
-      yield* Effect.forEach(written, (path) => servers.touchFile(path, "document"), { discard: true })
+      const touch = (path: string) => servers.touchFile(path, "document")
+      yield* Effect.forEach(written, touch, { concurrency: "unbounded", discard: true })
       const diagnostics = yield* servers.diagnostics()
       const reports = written.map((path) => reportErrors(inThisFile, path, diagnostics[FSUtil.normalizePath(path)]))
       return { diagnostics, errors: reports.join("") }

@@ -45,6 +45,8 @@ const stampOf = async (path: string) => {
 export class Documents {
   readonly #files = new Map<string, Document>()
   readonly #options: Options
+  /** The one that was shown last, or is about to be. */
+  newest: string | undefined
   /** The server must hear of one change after the other. */
   #last: Promise<unknown> = Promise.resolve()
 
@@ -54,6 +56,7 @@ export class Documents {
 
   /** Shows the file as it is now, and what has become of the others. Gives the version that the server knows then. */
   open(path: string): Promise<number> {
+    this.newest = path
     const opened = this.#last.then(async () => {
       await Promise.all(this.others(path).map((other) => this.#follow(other)))
       return this.#show(path)

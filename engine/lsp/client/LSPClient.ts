@@ -244,11 +244,12 @@ export const create = async (input: Input): Promise<LSPClient> => {
     return found !== undefined
   }
 
-  /** A change can break other files too. */
+  /** A change can break other files too. Of several changes, the last one is the time to look. */
   const checkAll = async (path: string, until: number) => {
     const isChecked = await check(path, until - Date.now())
     const timeout = Math.min(until - Date.now(), longestLookAround)
-    if (isChecked) await Promise.all(documents.others(path).map((other) => check(other, timeout)))
+    if (isChecked && documents.newest === path)
+      await Promise.all(documents.others(path).map((other) => check(other, timeout)))
     return isChecked
   }
 

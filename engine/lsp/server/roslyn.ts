@@ -4,11 +4,10 @@ import { homedir } from "node:os"
 import { join } from "node:path"
 import { which } from "../../file/which.ts"
 import * as Filesystem from "../../foundation/filesystem/Filesystem.ts"
+import { ifThere } from "./find.ts"
 import { run } from "./launch.ts"
 
 const name = "roslyn-language-server"
-
-const ifThere = async (path: string) => ((await Filesystem.exists(path)) ? path : undefined)
 
 export const roslynLanguageServerGlobalPath = (): Promise<string | undefined> => {
   const home = process.env["DOTNET_CLI_HOME"] || homedir()
