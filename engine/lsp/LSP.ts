@@ -3,7 +3,7 @@
  * run only where the configuration wants them, from the first file on that they are for.
  */
 import { relative } from "node:path"
-import { Context, Effect, Layer, Schema } from "effect"
+import { Context, Effect, Layer, Schema, type Scope } from "effect"
 import * as Config from "../config/Config.ts"
 import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
 import * as ContextBridge from "../foundation/instance/ContextBridge.ts"
@@ -22,6 +22,7 @@ import {
 import type { Diagnostic } from "./Diagnostic.ts"
 import type { DocumentSymbol } from "./DocumentSymbol.ts"
 import { enabledServers } from "./enabledServers.ts"
+import { followFiles } from "./followFiles.ts"
 import * as LspEvent from "./LspEvent.ts"
 import * as Means from "./Means.ts"
 import { RunningServers } from "./RunningServers.ts"
@@ -135,9 +136,16 @@ export const layer = Layer.effect(
       if (lsp && typeof lsp === "object")
         for (const [id, { disabled }] of Object.entries(lsp))
           if (disabled) yield* Effect.logInfo(`LSP server ${id} is disabled`)
-      const bridge = yield* ContextBridge.make()
-      const onChange = () => void bridge.fork(events.publish(LspEvent.Updated, {}))
-      return new RunningServers({ instance, servers, means, onChange })
+      const bridge = yield* ContextBridge.make<Scope.Scope>()
+      let isFollowing = false
+      const follow = Effect.suspend(() => {
+        if (isFollowing) return Effect.void
+        isFollowing = true
+        return followFiles(instance.directory, (changes) => running.tellOf(changes))
+      })
+      const onChange = () => void bridge.fork(Effect.andThen(events.publish(LspEvent.Updated, {}), follow))
+      const running = new RunningServers({ instance, servers, means, onChange })
+      return running
     })
 
     const state = yield* InstanceState.make((instance) =>

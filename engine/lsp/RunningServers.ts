@@ -4,6 +4,7 @@ import { containsPath } from "../foundation/instance/containsPath.ts"
 import type { InstanceContext } from "../foundation/instance/InstanceRef.ts"
 import { withTimeout } from "../foundation/withTimeout.ts"
 import { create, type LSPClient, type Mode } from "./client/LSPClient.ts"
+import type { FileChange } from "./followFiles.ts"
 import type { Means } from "./Means.ts"
 import { end } from "./server/launch.ts"
 import type { LSPServerDefinition, LSPServerHandle } from "./server/LSPServer.ts"
@@ -74,6 +75,10 @@ export class RunningServers {
       const remaining = after + timeout - Date.now()
       await withTimeout(client.waitForDiagnostics({ path: file, version, mode, after }), remaining)
     })
+  }
+
+  tellOf(changes: ReadonlyArray<FileChange>): void {
+    for (const { notify } of this.clients) notify.changed(changes).catch(() => {})
   }
 
   /** All at once: installing and starting one server holds up no other. What goes wrong with one is its own affair. */

@@ -13,6 +13,7 @@ import type { MessageConnection } from "vscode-jsonrpc/node"
 import { normalizePath } from "../../foundation/filesystem/paths.ts"
 import { withTimeout } from "../../foundation/withTimeout.ts"
 import { type Diagnostic, diagnosticsIn } from "../Diagnostic.ts"
+import type { FileChange } from "../followFiles.ts"
 import { end } from "../server/launch.ts"
 import type { LSPServerHandle } from "../server/LSPServer.ts"
 import { askCompiler, hasCompiler } from "./askCompiler.ts"
@@ -61,8 +62,12 @@ export interface LSPClient {
   readonly serverID: string
   /** For questions of any kind. */
   readonly connection: MessageConnection
-  /** `open` gives the version that the server knows then. */
-  readonly notify: { readonly open: (path: string) => Promise<number> }
+  readonly notify: {
+    /** Gives the version that the server knows then. */
+    readonly open: (path: string) => Promise<number>
+    /** For files that the server may only know of. */
+    readonly changed: (changes: ReadonlyArray<FileChange>) => Promise<void>
+  }
   /** By path, as far as it is about the files as they are now. */
   readonly diagnostics: ReadonlyMap<string, ReadonlyArray<Diagnostic>>
   readonly waitForDiagnostics: (wait: DiagnosticsWait) => Promise<void>
@@ -299,7 +304,13 @@ export const create = async (input: Input): Promise<LSPClient> => {
     root,
     serverID,
     connection,
-    notify: { open: async (path) => documents.open(locate(path)) },
+    notify: {
+      open: async (path) => documents.open(locate(path)),
+      changed: async (changes) => {
+        const params = { changes: changes.map(({ path, type }) => ({ uri: fileUri(path), type })) }
+        await connection.sendNotification("workspace/didChangeWatchedFiles", params)
+      },
+    },
     get diagnostics() {
       return findings.all()
     },

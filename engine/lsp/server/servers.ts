@@ -76,7 +76,7 @@ const eslintSettings = {
   rulesCustomizations: [],
   quiet: false,
   onIgnoredFiles: "off",
-  experimental: { useFlatConfig: false },
+  experimental: {},
 }
 
 /** It fails over every file unless it is told all of this. */
