@@ -16,6 +16,7 @@ import * as InstanceStore from "../project/InstanceStore.ts"
 import * as LocationServiceMap from "../project/LocationServiceMap.ts"
 import * as Project from "../project/Project.ts"
 import * as Snapshot from "../project/snapshot/Snapshot.ts"
+import * as Worktree from "../project/worktree/Worktree.ts"
 import * as BackgroundJob from "../session/BackgroundJob.ts"
 import * as Session from "../session/Session.ts"
 import * as SessionProjector from "../session/SessionProjector.ts"
@@ -43,6 +44,7 @@ export const appServices = LayerNode.group([
   InstanceStore.node,
   Project.node,
   Vcs.node,
+  Worktree.node,
   LocationServiceMap.node,
   SessionShare.node,
   serverServices,

@@ -66,14 +66,16 @@ it.effect("services of a location go with its instance, or after an hour without
   const { log, services } = recorder()
   return Effect.gen(function* () {
     yield* ask(at("/a"))
+    yield* ask(at("/a", WorkspaceID.make("wrk_1")))
     yield* Effect.promise(() => disposeInstance("/a"))
+    assert.sameMembers(log.splice(0), ["build /a", "build /awrk_1", "release /a", "release /awrk_1"])
     yield* ask(at("/a"))
     yield* TestClock.adjust("59 minutes")
     yield* ask(at("/a"))
     yield* TestClock.adjust("59 minutes")
-    assert.deepStrictEqual(log, ["build /a", "release /a", "build /a"])
+    assert.deepStrictEqual(log, ["build /a"])
     yield* TestClock.adjust("1 minute")
-    assert.deepStrictEqual(log.slice(3), ["release /a"])
+    assert.deepStrictEqual(log, ["build /a", "release /a"])
   }).pipe(Effect.provide(services))
 })
 

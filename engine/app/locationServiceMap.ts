@@ -1,5 +1,4 @@
 import { Cause, Context, Effect, Layer, RcMap } from "effect"
-import { AbsolutePath } from "../foundation/database/storedPath.ts"
 import * as Location from "../foundation/event/Location.ts"
 import { registerDisposer } from "../foundation/instance/instanceRegistry.ts"
 import { outsideRequest } from "../foundation/instance/InstanceState.ts"
@@ -61,8 +60,13 @@ export const buildLocationServiceMap = (replacements: ReadonlyArray<LayerNode.Re
       })
       const itself = Layer.succeed(LocationServiceMap.Service, map)
 
+      /** A directory also has services for each workspace that lies there. */
+      const close = Effect.fnUntraced(function* (directory: string) {
+        const inside = [...(yield* RcMap.keys(locations))].filter((location) => location.directory === directory)
+        yield* Effect.forEach(inside, invalidate, { discard: true })
+      })
       const run = Effect.runPromiseWith(yield* Effect.context<never>())
-      const unregister = registerDisposer((directory) => run(invalidate({ directory: AbsolutePath.make(directory) })))
+      const unregister = registerDisposer((directory) => run(close(directory)))
       yield* Effect.addFinalizer(() => Effect.sync(unregister))
       return map
     }),

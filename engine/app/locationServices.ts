@@ -7,6 +7,7 @@ import * as ImageV2 from "../file/image/ImageV2.ts"
 import * as LocationMutation from "../file/LocationMutation.ts"
 import * as FileSystemSearch from "../file/search/FileSystemSearch.ts"
 import * as Watcher from "../file/watcher/Watcher.ts"
+import * as ProjectCopy from "../project/worktree/ProjectCopy.ts"
 import * as QuestionV2 from "../session/next/QuestionV2.ts"
 import * as SessionTodo from "../session/next/SessionTodo.ts"
 
@@ -18,6 +19,8 @@ export const locationServices = LayerNode.group([
   LocationMutation.node,
   FileMutation.node,
   ImageV2.node,
+  ProjectCopy.node,
+  ProjectCopy.refreshNode,
   QuestionV2.node,
   SessionTodo.node,
 ])

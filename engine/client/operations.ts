@@ -1031,6 +1031,14 @@ export type VcsFileStatus = {
 
 export type VcsInfo = { readonly branch?: string; readonly default_branch?: string }
 
+export type Worktree = { readonly name: string; readonly branch?: string; readonly directory: string }
+
+export type WorktreeCreateInput = { readonly name?: string; readonly startCommand?: string }
+
+export type WorktreeRemoveInput = { readonly directory: string }
+
+export type WorktreeResetInput = { readonly directory: string }
+
 /** The server's endpoints by group and name. */
 export const operations = {
   auth: {
@@ -1104,6 +1112,16 @@ export const operations = {
     list: operation<{ readonly provider: string; readonly model: string }, ToolList>("GET", "/experimental/tool"),
     /** List tool IDs */
     ids: operation<object, ToolIDs>("GET", "/experimental/tool/ids"),
+  },
+  worktree: {
+    /** List worktrees */
+    list: operation<object, ReadonlyArray<string>>("GET", "/experimental/worktree"),
+    /** Create worktree */
+    create: operation<WorktreeCreateInput, Worktree>("POST", "/experimental/worktree"),
+    /** Remove worktree */
+    remove: operation<WorktreeRemoveInput, boolean>("DELETE", "/experimental/worktree"),
+    /** Reset worktree */
+    reset: operation<WorktreeResetInput, boolean>("POST", "/experimental/worktree/reset"),
   },
   find: {
     /** Find text */

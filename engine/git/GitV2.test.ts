@@ -31,7 +31,7 @@ layer(LayerNode.compile(GitV2.node))("GitV2", (it) => {
         commonDirectory: path(".git"),
       })
       assert.deepStrictEqual<object>(yield* worktree.list(created), [
-        { directory: root, kind: "main" },
+        { directory: root, kind: "main", branch: "main" },
         { directory: linked, kind: "linked" },
       ])
       assert.isUndefined(yield* repo.discover(join(root, "..")))

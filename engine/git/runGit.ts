@@ -102,6 +102,10 @@ export const runGitSafe = (
     }),
   )
 
+/** What git said when it failed. */
+export const messageOf = ({ stdout, stderr }: GitResult, otherwise: string): string =>
+  stderr.toString("utf8").trim() || stdout.toString("utf8").trim() || otherwise
+
 /** The parts of a list that git ends, or separates, with zero characters. */
 export const nulSeparated = (output: Buffer): ReadonlyArray<string> =>
   output

@@ -4,17 +4,15 @@
  *     yield* InstanceStore.use.provide({ directory }, Vcs.use.status())
  */
 import { Cause, Context, Deferred, Effect, Exit, Fiber, Layer } from "effect"
-import { existsSync } from "node:fs"
-import { basename, dirname, join } from "node:path"
 import { errorMessage } from "../foundation/error/errorFormat.ts"
 import { GlobalBus } from "../foundation/event/GlobalBus.ts"
-import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import { type InstanceContext, InstanceRef } from "../foundation/instance/InstanceRef.ts"
 import { disposeInstance } from "../foundation/instance/instanceRegistry.ts"
 import { WorkspaceContext } from "../foundation/instance/WorkspaceContext.ts"
 import { unbound } from "../foundation/service/LayerNode.ts"
 import { makeGlobalNode, tags } from "../foundation/service/Node.ts"
 import { serviceUse } from "../foundation/service/serviceUse.ts"
+import { directoryAddress } from "./directoryAddress.ts"
 import * as InstanceBootstrap from "./InstanceBootstrap.ts"
 import * as Project from "./Project.ts"
 
@@ -37,6 +35,7 @@ export interface Interface {
   readonly reload: (input: LoadInput) => Effect.Effect<Instance>
   /** Does nothing when the directory has been opened anew since. */
   readonly dispose: (instance: InstanceContext) => Effect.Effect<void>
+  /** Whatever still belongs to the directory ends, open or not. */
   readonly disposeDirectory: (directory: string) => Effect.Effect<void>
   readonly disposeAll: () => Effect.Effect<void>
   /** Runs an operation in the directory's instance. */
@@ -46,13 +45,6 @@ export interface Interface {
 export class Service extends Context.Service<Service, Interface>()("@tessaret/InstanceStore") {}
 
 type Opening = Deferred.Deferred<Instance>
-
-/** The one address of a directory. Of one that is gone, the parents can still be followed. */
-const addressOf = (directory: string): string => {
-  const parent = dirname(directory)
-  if (parent === directory || existsSync(directory)) return FSUtil.resolve(directory)
-  return join(addressOf(parent), basename(directory))
-}
 
 const announceDisposal = (directory: string, project: string | undefined) =>
   Effect.sync(() => {
@@ -179,7 +171,7 @@ export const layer = Layer.effect(
 
     const load = Effect.fn("InstanceStore.load")((input: LoadInput) =>
       inOneStep(() => {
-        const directory = addressOf(input.directory)
+        const directory = directoryAddress(input.directory)
         const present = openings.get(directory)
         if (present) return Effect.succeed(present)
         const work = Effect.andThen(Effect.logInfo("creating instance", { directory }), boot({ ...input, directory }))
@@ -189,7 +181,7 @@ export const layer = Layer.effect(
 
     const reload = Effect.fn("InstanceStore.reload")((input: LoadInput) =>
       inOneStep(() => {
-        const directory = addressOf(input.directory)
+        const directory = directoryAddress(input.directory)
         const previous = openings.get(directory)
         const work = Effect.gen(function* () {
           yield* Effect.logInfo("reloading instance", { directory })
@@ -211,9 +203,12 @@ export const layer = Layer.effect(
         return opening ? Effect.asVoid(disposeOpening(instance.directory, opening, instance)) : disposeContext(instance)
       }),
       disposeDirectory: Effect.fn("InstanceStore.disposeDirectory")((path) => {
-        const directory = addressOf(path)
+        const directory = directoryAddress(path)
         const opening = openings.get(directory)
-        return opening ? Effect.asVoid(disposeOpening(directory, opening)) : Effect.void
+        // Some services work in directories that nobody has opened here.
+        return opening
+          ? Effect.asVoid(disposeOpening(directory, opening))
+          : Effect.promise(() => disposeInstance(directory))
       }),
       disposeAll: () => disposeAll,
       provide: (input, operation) =>

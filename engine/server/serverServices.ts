@@ -29,6 +29,7 @@ import * as InstanceStore from "../project/InstanceStore.ts"
 import * as Project from "../project/Project.ts"
 import * as ProjectV2 from "../project/ProjectV2.ts"
 import * as Catalux from "../provider/catalog/Catalux.ts"
+import * as Worktree from "../project/worktree/Worktree.ts"
 import * as Provider from "../provider/Provider.ts"
 import * as BackgroundJob from "../session/BackgroundJob.ts"
 import * as Question from "../session/Question.ts"
@@ -74,4 +75,5 @@ export const serverServices = LayerNode.group([
   Skill.node,
   ToolRegistry.node,
   Vcs.node,
+  Worktree.node,
 ])

@@ -9,7 +9,7 @@ import type { SessionInfo } from "./record/SessionInfo.ts"
 import type { CreateInput } from "./sessionInputs.ts"
 import { EmptyTokens } from "./SessionRow.ts"
 import { defaultTitleAt } from "./sessionTitle.ts"
-import * as Slug from "./Slug.ts"
+import * as Slug from "../foundation/identifier/Slug.ts"
 
 const pathIn = ({ directory, worktree }: InstanceContext) =>
   relative(resolve(worktree), directory).replaceAll("\\", "/")

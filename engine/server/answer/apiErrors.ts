@@ -91,5 +91,22 @@ export class ProviderAuthApiError extends Schema.Error<ProviderAuthApiError>("Pr
   { httpApiStatus: 400 },
 ) {}
 
+export class WorktreeError extends Schema.Error<WorktreeError>("WorktreeError")(
+  // @effect-diagnostics errorPayloadShadowsName:off
+  {
+    name: Schema.Literals([
+      "WorktreeNotGitError",
+      "WorktreeNameGenerationFailedError",
+      "WorktreeCreateFailedError",
+      "WorktreeStartCommandFailedError",
+      "WorktreeRemoveFailedError",
+      "WorktreeResetFailedError",
+      "WorktreeListFailedError",
+    ]),
+    data: Schema.Struct({ message: String }),
+  },
+  { httpApiStatus: 400 },
+) {}
+
 /** For stores that know their things by an identifier, and say so when one is missing. */
 export const notFound = ({ message }: { readonly message: string }) => new ApiNotFoundError({ data: { message } })

@@ -11,6 +11,7 @@ import * as mcpEvent from "../../mcp/mcpEvent.ts"
 import * as PermissionV2 from "../../permission/next/PermissionV2.ts"
 import * as PermissionRequest from "../../permission/PermissionRequest.ts"
 import * as ProjectEvent from "../../project/ProjectEvent.ts"
+import * as WorktreeEvent from "../../project/worktree/WorktreeEvent.ts"
 import * as Catalux from "../../provider/catalog/Catalux.ts"
 import * as CatalogV2 from "../../provider/next/CatalogV2.ts"
 import * as Integration from "../../provider/next/integration/records.ts"
@@ -70,6 +71,7 @@ export const Definitions: ReadonlyArray<Event.Definition> = Event.inventory(
   ...CommandEvent.Definitions,
   ...LspEvent.Definitions,
   ...ProjectEvent.Definitions,
+  ...WorktreeEvent.Definitions,
   ...SessionStatus.Definitions,
   ...Question.Definitions,
   ...Compaction.Definitions,

@@ -2,10 +2,13 @@ import { Schema } from "effect"
 import * as HttpApiEndpoint from "effect/http-api/HttpApiEndpoint"
 import { BadRequest } from "effect/http-api/HttpApiError"
 import * as HttpApiGroup from "effect/http-api/HttpApiGroup"
+import * as HttpApiSchema from "effect/http-api/HttpApiSchema"
 import * as OpenApi from "effect/http-api/OpenApi"
 import { SessionID } from "../../../foundation/identifier/SessionID.ts"
 import * as MCP from "../../../mcp/MCP.ts"
 import { GlobalInfo } from "../../../session/sessionInputs.ts"
+import * as Worktree from "../../../project/worktree/WorktreeInfo.ts"
+import { WorktreeError } from "../../answer/apiErrors.ts"
 import { InstanceContextMiddleware } from "../../instance/InstanceContext.ts"
 import { WorkspaceRoutingQueryFields } from "../../instance/requestLocation.ts"
 import { described, instanceQuery, named, QueryBoolean, QueryCount, QueryNumber } from "../endpoint.ts"
@@ -41,6 +44,35 @@ export class ExperimentalGroup extends HttpApiGroup.make("experimental")
       success: Schema.Array(String).annotate({ identifier: "ToolIDs" }),
       error: BadRequest,
     }).annotateMerge(named("tool.ids", "List tool IDs", "Get the identifiers of all tools, those of plugins too.")),
+    HttpApiEndpoint.get("worktree", `${root}/worktree`, {
+      query,
+      success: described(Schema.Array(String), "List of worktree directories"),
+      error: WorktreeError,
+    }).annotateMerge(
+      named("worktree.list", "List worktrees", "Get the directories of the project's further working trees."),
+    ),
+    HttpApiEndpoint.post("worktreeCreate", `${root}/worktree`, {
+      query,
+      payload: [HttpApiSchema.NoContent, Worktree.CreateInput],
+      success: described(Worktree.Info, "Worktree created"),
+      error: [BadRequest, WorktreeError],
+    }).annotateMerge(
+      named("worktree.create", "Create worktree", "Create a further working tree of the project, and prepare it."),
+    ),
+    HttpApiEndpoint.delete("worktreeRemove", `${root}/worktree`, {
+      query,
+      payload: Worktree.RemoveInput,
+      success: described(Boolean, "Worktree removed"),
+      error: WorktreeError,
+    }).annotateMerge(named("worktree.remove", "Remove worktree", "Remove a working tree that the engine has made.")),
+    HttpApiEndpoint.post("worktreeReset", `${root}/worktree/reset`, {
+      query,
+      payload: Worktree.ResetInput,
+      success: described(Boolean, "Worktree reset"),
+      error: WorktreeError,
+    }).annotateMerge(
+      named("worktree.reset", "Reset worktree", "Bring a working tree back to the project's default branch."),
+    ),
     HttpApiEndpoint.get("session", `${root}/session`, {
       query: instanceQuery({
         roots: optional(QueryBoolean),
