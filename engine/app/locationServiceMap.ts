@@ -57,6 +57,7 @@ export const buildLocationServiceMap = (replacements: ReadonlyArray<LayerNode.Re
             Layer.effectContext,
           ),
         invalidate,
+        touch: (location) => RcMap.touch(locations, keyOf(location)),
       })
       const itself = Layer.succeed(LocationServiceMap.Service, map)
 

@@ -7,6 +7,7 @@ import * as ImageV2 from "../file/image/ImageV2.ts"
 import * as LocationMutation from "../file/LocationMutation.ts"
 import * as FileSystemSearch from "../file/search/FileSystemSearch.ts"
 import * as Watcher from "../file/watcher/Watcher.ts"
+import * as Pty from "../project/terminal/Pty.ts"
 import * as ProjectCopy from "../project/worktree/ProjectCopy.ts"
 import * as QuestionV2 from "../session/next/QuestionV2.ts"
 import * as SessionTodo from "../session/next/SessionTodo.ts"
@@ -21,6 +22,7 @@ export const locationServices = LayerNode.group([
   ImageV2.node,
   ProjectCopy.node,
   ProjectCopy.refreshNode,
+  Pty.node,
   QuestionV2.node,
   SessionTodo.node,
 ])

@@ -14,6 +14,8 @@ export interface Interface {
   readonly get: <ROut>(location: Location.Ref, wanted: Node<ROut, unknown>) => Layer.Layer<ROut>
   /** Closes the services of a location; the next one who asks gets new ones. */
   readonly invalidate: (location: Location.Ref) => Effect.Effect<void>
+  /** Something is still at work there: the hour begins anew. */
+  readonly touch: (location: Location.Ref) => Effect.Effect<void>
 }
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/example/LocationServiceMap") {}

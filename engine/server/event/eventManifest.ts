@@ -11,6 +11,7 @@ import * as mcpEvent from "../../mcp/mcpEvent.ts"
 import * as PermissionV2 from "../../permission/next/PermissionV2.ts"
 import * as PermissionRequest from "../../permission/PermissionRequest.ts"
 import * as ProjectEvent from "../../project/ProjectEvent.ts"
+import * as PtyInfo from "../../project/terminal/PtyInfo.ts"
 import * as WorktreeEvent from "../../project/worktree/WorktreeEvent.ts"
 import * as Catalux from "../../provider/catalog/Catalux.ts"
 import * as CatalogV2 from "../../provider/next/CatalogV2.ts"
@@ -72,6 +73,7 @@ export const Definitions: ReadonlyArray<Event.Definition> = Event.inventory(
   ...LspEvent.Definitions,
   ...ProjectEvent.Definitions,
   ...WorktreeEvent.Definitions,
+  ...PtyInfo.Definitions,
   ...SessionStatus.Definitions,
   ...Question.Definitions,
   ...Compaction.Definitions,
