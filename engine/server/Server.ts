@@ -16,6 +16,7 @@ import { AUTH_TOKEN_QUERY } from "./access/credentialIn.ts"
 import * as ServerAuth from "./access/ServerAuth.ts"
 import { disposeMiddleware } from "./instance/afterResponse.ts"
 import { type ListenOptions, listenOn, type Running } from "./listener/listen.ts"
+import * as WebSocketTracker from "./listener/HttpApiWebSocketTracker.ts"
 import { makeHandler } from "./routes.ts"
 
 export type { ListenOptions } from "./listener/listen.ts"
@@ -109,7 +110,9 @@ export const makeServer = <E>(services: Layer.Layer<Services | InstanceStore.Ser
   }
 
   const answerInside = Effect.gen(function* () {
-    const { answer } = yield* makeHandler({ auth: yield* ServerAuth.settings })
+    const handler = yield* makeHandler({ auth: yield* ServerAuth.settings })
+    // Nobody can open a WebSocket from inside.
+    const answer = Effect.provideService(handler.answer, WebSocketTracker.Service, WebSocketTracker.make())
     const context = yield* Effect.context<Layer.Success<typeof all>>()
     return HttpEffect.toWebHandlerWith<Layer.Success<typeof all>, Effect.Services<typeof answer>>(context)(
       answer,

@@ -6,6 +6,7 @@ import * as HttpRouter from "effect/http/HttpRouter"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as Database from "../foundation/database/Database.ts"
+import * as ConnectTickets from "./access/ConnectTickets.ts"
 import { admit, type Admission } from "./access/admit.ts"
 import { isAllowedCorsOrigin } from "./access/isAllowedCorsOrigin.ts"
 import { answerDefects } from "./answer/answerDefects.ts"
@@ -24,6 +25,8 @@ import { mcpHandlers } from "./api/mcp/mcpHandlers.ts"
 import { permissionHandlers } from "./api/permission/permissionHandlers.ts"
 import { projectHandlers } from "./api/project/projectHandlers.ts"
 import { providerHandlers } from "./api/provider/providerHandlers.ts"
+import { PtyConnectApi } from "./api/pty/PtyApi.ts"
+import { ptyConnectHandlers, ptyHandlers } from "./api/pty/ptyHandlers.ts"
 import { questionHandlers } from "./api/question/questionHandlers.ts"
 import { RootApi } from "./api/RootApi.ts"
 import { ServerApi } from "./api/ServerApi.ts"
@@ -43,6 +46,7 @@ const handlersOfInstance = Layer.mergeAll(
   permissionHandlers,
   projectHandlers,
   providerHandlers,
+  ptyHandlers,
   questionHandlers,
   sessionHandlers,
 )
@@ -65,6 +69,7 @@ const routes = Layer.mergeAll(
   Layer.provide(HttpApiBuilder.layer(RootApi), [controlHandlers, globalHandlers]),
   Layer.provide(HttpApiBuilder.layer(EventApi), eventHandlers),
   Layer.provide(HttpApiBuilder.layer(InstanceApi), handlersOfInstance),
+  Layer.provide(HttpApiBuilder.layer(PtyConnectApi), ptyConnectHandlers),
   Layer.provide(HttpApiBuilder.layer(ServerApi), healthHandlers),
   HttpRouter.add("GET", "/doc", document),
   webInterface,
@@ -73,9 +78,13 @@ const routes = Layer.mergeAll(
 const preflightLifetime = 86_400
 
 /** Answers any request with the services at hand. */
-export const makeHandler = Effect.fnUntraced(function* ({ cors: origins = [], ...others }: Admission) {
+export const makeHandler = Effect.fnUntraced(function* ({
+  cors: origins = [],
+  ...others
+}: Omit<Admission, "isTicket">) {
   const address = yield* interfaceAddress
-  const admission = { ...others, cors: address ? [...origins, address.origin] : origins }
+  const { isValid: isTicket } = yield* ConnectTickets.Service
+  const admission = { ...others, isTicket, cors: address ? [...origins, address.origin] : origins }
   const cors = HttpMiddleware.cors({
     allowedOrigins: (origin) => isAllowedCorsOrigin(origin, admission),
     maxAge: preflightLifetime,

@@ -24,12 +24,14 @@ import * as SessionRevert from "../loop/SessionRevert.ts"
 import * as SessionShare from "../share/SessionShare.ts"
 import * as ToolRegistry from "../tool/ToolRegistry.ts"
 import * as MCP from "../mcp/MCP.ts"
+import * as Plugin from "../plugin/Plugin.ts"
 import * as Permission from "../permission/Permission.ts"
 import * as InstanceStore from "../project/InstanceStore.ts"
 import * as Project from "../project/Project.ts"
 import * as ProjectV2 from "../project/ProjectV2.ts"
 import * as Catalux from "../provider/catalog/Catalux.ts"
 import * as Worktree from "../project/worktree/Worktree.ts"
+import * as ConnectTickets from "./access/ConnectTickets.ts"
 import * as Provider from "../provider/Provider.ts"
 import * as BackgroundJob from "../session/BackgroundJob.ts"
 import * as Question from "../session/Question.ts"
@@ -45,6 +47,7 @@ export const serverServices = LayerNode.group([
   Catalux.node,
   Command.node,
   Config.node,
+  ConnectTickets.node,
   Database.node,
   EventV2Bridge.node,
   FSUtil.node,
@@ -56,6 +59,7 @@ export const serverServices = LayerNode.group([
   LocationServiceMap.node,
   MCP.node,
   Permission.node,
+  Plugin.node,
   Project.node,
   ProjectV2.node,
   Provider.node,

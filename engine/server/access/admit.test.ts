@@ -14,6 +14,7 @@ const encoded = (text: string) => Buffer.from(text).toString("base64")
 
 it("only the right name and password are let in, wherever they stand", () => {
   const auth = { username: "ada", password: Redacted.make("a:b") }
+  const admission = { auth, isTicket: (ticket: string) => ticket === "issued" }
   const right = encoded("ada:a:b")
   const wrong = encoded("ada:a")
   const cases: ReadonlyArray<[url: string, authorization: string, status: number | undefined]> = [
@@ -25,10 +26,14 @@ it("only the right name and password are let in, wherever they stand", () => {
     ["/session", `Basic ${encoded("ada")}`, 401],
     ["/session", "Basic", 401],
     ["/session", "Basic %%%", 401],
-    ["/pty/pty_1/connect?ticket=invented", "", 401],
+    ["/pty/pty_1/connect?ticket=invented", "", 403],
+    ["/pty/pty_1/connect?ticket=", "", 401],
+    ["/pty/pty_1/connect?ticket=issued", "", undefined],
+    ["/pty/pty_1?ticket=issued", "", 401],
+    ["/session/../pty/pty_1/connect?ticket=issued", "", 401],
     ["//", "", 401],
   ]
-  const found = cases.map(([url, authorization]) => [url, authorization, answer(url, { authorization }, { auth })])
+  const found = cases.map(([url, authorization]) => [url, authorization, answer(url, { authorization }, admission)])
   expect(found).toEqual(cases)
 })
 

@@ -4,6 +4,7 @@ import { HttpServerRequest } from "effect/http/HttpServerRequest"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import { UnauthorizedError } from "../answer/apiErrors.ts"
 import { pathOf } from "../requestAddress.ts"
+import { ticketIn } from "./ConnectTickets.ts"
 import { credentialIn } from "./credentialIn.ts"
 import { type CorsOptions, isAllowedCorsOrigin } from "./isAllowedCorsOrigin.ts"
 import * as ServerAuth from "./ServerAuth.ts"
@@ -12,6 +13,8 @@ export interface Admission extends CorsOptions {
   readonly auth: ServerAuth.Settings
   /** Where the server listens; inside the process, nowhere. */
   readonly hostname?: string | undefined
+  /** Knows the tickets with which pages open WebSockets. */
+  readonly isTicket?: ((ticket: string) => boolean) | undefined
 }
 
 const loopbackName = /^(?:localhost|127\.0\.0\.1|\[::1\])(?::\d+)?$/i
@@ -46,6 +49,8 @@ export const refusal = (request: HttpServerRequest, admission: Admission) => {
   if (!isAllowedCorsOrigin(origin, admission) && !isOwnOrigin(origin ?? "", host)) return forbidden
   const { auth } = admission
   if (!ServerAuth.required(auth) || ServerAuth.authorized(credentialIn(request), auth)) return undefined
+  const ticket = ticketIn(request.url)
+  if (ticket) return admission.isTicket?.(ticket) ? undefined : forbidden
   return pathOf(request.url).startsWith("/api/") ? unauthorizedRecord : unauthorized
 }
 

@@ -91,6 +91,18 @@ export class ProviderAuthApiError extends Schema.Error<ProviderAuthApiError>("Pr
   { httpApiStatus: 400 },
 ) {}
 
+export class PtyNotFoundError extends Schema.TaggedError<PtyNotFoundError>()(
+  "PtyNotFoundError",
+  { ptyID: String, message: String },
+  { httpApiStatus: 404 },
+) {}
+
+export class PtyForbiddenError extends Schema.TaggedError<PtyForbiddenError>()(
+  "PtyForbiddenError",
+  { message: String },
+  { httpApiStatus: 403 },
+) {}
+
 export class WorktreeError extends Schema.Error<WorktreeError>("WorktreeError")(
   // @effect-diagnostics errorPayloadShadowsName:off
   {

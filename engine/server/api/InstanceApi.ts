@@ -8,6 +8,7 @@ import { McpGroup } from "./mcp/McpApi.ts"
 import { PermissionGroup } from "./permission/PermissionApi.ts"
 import { ProjectGroup } from "./project/ProjectApi.ts"
 import { ProviderGroup } from "./provider/ProviderApi.ts"
+import { PtyGroup } from "./pty/PtyApi.ts"
 import { QuestionGroup } from "./question/QuestionApi.ts"
 import { SessionGroup } from "./session/SessionApi.ts"
 
@@ -21,6 +22,7 @@ export class InstanceApi extends HttpApi.make("tessaret-instance")
     McpGroup,
     ProjectGroup,
     ProviderGroup,
+    PtyGroup,
     QuestionGroup,
     PermissionGroup,
     SessionGroup,

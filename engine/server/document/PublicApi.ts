@@ -2,6 +2,7 @@ import * as HttpApi from "effect/http-api/HttpApi"
 import * as OpenApi from "effect/http-api/OpenApi"
 import { EventApi } from "../api/event/EventApi.ts"
 import { InstanceApi } from "../api/InstanceApi.ts"
+import { PtyConnectApi } from "../api/pty/PtyApi.ts"
 import { RootApi } from "../api/RootApi.ts"
 import { ServerApi } from "../api/ServerApi.ts"
 import type { OpenApiDocument } from "./Components.ts"
@@ -13,6 +14,7 @@ export class PublicApi extends HttpApi.make("tessaret")
   .addHttpApi(RootApi)
   .addHttpApi(EventApi)
   .addHttpApi(InstanceApi)
+  .addHttpApi(PtyConnectApi)
   .addHttpApi(ServerApi)
   .annotate(HttpApi.AdditionalSchemas, [EventRecord, GlobalEventRecord])
   .annotateMerge(

@@ -5,6 +5,7 @@ import { type JsonSchema, referencedIn } from "../JsonSchema.ts"
 interface Operation {
   readonly operationId: string
   readonly summary?: string
+  readonly "x-websocket"?: boolean
   readonly parameters: ReadonlyArray<{ name: string; in: string; required: boolean; schema: JsonSchema }>
   readonly requestBody?: { readonly content: Readonly<Record<string, { readonly schema: JsonSchema }>> }
   readonly responses: Readonly<Record<string, { readonly content?: Readonly<Record<string, { schema: JsonSchema }>> }>>
@@ -102,6 +103,7 @@ export const clientSource = (document: OpenApiDocument): string => {
   for (const [path, operations] of Object.entries(document.paths)) {
     for (const [method, operation] of Object.entries(operations) as ReadonlyArray<[string, Operation]>) {
       const { operationId, parameters, summary, responses } = operation
+      if (operation["x-websocket"]) continue
       const { group, name } = placeOf(operationId)
       if (responses["200"]?.content?.["text/event-stream"]) {
         streams.push(`${group}: { ${name}: "${path}" },`)
