@@ -31,8 +31,9 @@ const pageOf = (address: URL, headers?: Record<string, string>) => {
     closed,
     refused,
     position: () => heard.cursor! + heard.live.length,
+    /** Looks at the end only: some programs say a lot. */
     hears: (text: string | RegExp) =>
-      vi.waitFor(() => expect(heard.replay + heard.live).toMatch(text), { timeout: 10_000, interval: 10 }),
+      vi.waitFor(() => expect((heard.replay + heard.live).slice(-1000)).toMatch(text), { timeout: 10_000 }),
   }
 }
 
@@ -147,7 +148,9 @@ it("every page hears what it asks for, and a goodbye", async () => {
 
 it("a page that doesn't read loses its connection, not its place", async () => {
   await using server = await open()
-  const id = await server.run("read line; head -c 20000000 /dev/zero | tr '\\0' x; echo end; read line")
+  const id = await server.run(
+    "read line; for i in $(seq 20); do head -c 1000000 /dev/zero; sleep 0.05; done | tr '\\0' x; echo end; read line",
+  )
   const [slow, quick] = [server.connect(id), server.connect(id)]
   await vi.waitFor(() => expect([slow, quick].map(({ heard }) => heard.cursor)).toEqual([0, 0]))
   slow.socket.pause()
