@@ -27,7 +27,7 @@ export const layer = Layer.effect(
     const start = Effect.catchCause(InstanceState.get(started), (cause) =>
       Effect.logWarning("location services failed to start", cause),
     )
-    return Service.of({ init: () => Effect.asVoid(Effect.forkIn(start, scope)) })
+    return Service.of({ init: () => Effect.asVoid(Effect.forkIn(start, scope, { startImmediately: true })) })
   }),
 )
 

@@ -233,9 +233,10 @@ export const layer = Layer.effect(
       const [found] = yield* Effect.orElseSucceed(files.findUp(".git", directory), () => [])
       if (found === undefined) return undefined
       const base = dirname(found)
-      const worktree = yield* ask(base, ["rev-parse", "--show-toplevel"])
-      const gitDirectory = yield* ask(base, ["rev-parse", "--git-dir"])
-      const commonDirectory = yield* ask(base, ["rev-parse", "--git-common-dir"])
+      // One answer for each: any of these paths may hold a line break.
+      const places = ["--show-toplevel", "--git-dir", "--git-common-dir"]
+      const answers = yield* Effect.forEach(places, (place) => ask(base, ["rev-parse", place]), { concurrency: 3 })
+      const [worktree, gitDirectory, commonDirectory] = answers
       if (gitDirectory === undefined || commonDirectory === undefined) return undefined
       return {
         worktree: resolvePath(base, worktree ?? base),
