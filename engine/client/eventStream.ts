@@ -1,5 +1,5 @@
-import { setTimeout as pause } from "node:timers/promises"
 import { EngineError } from "./callEngine.ts"
+import { pause } from "./pause.ts"
 
 export interface StreamOptions {
   readonly signal?: AbortSignal
@@ -35,9 +35,7 @@ export async function* eventStream(
       // A server that refuses will go on refusing.
       const isRefusal = error instanceof EngineError && error.status < 500
       if (isRefusal || attempt >= maxAttempts) throw error
-      await pause(Math.min(reader.delay * 2 ** (attempt - 1), longestDelay), undefined, {
-        ...(signal && { signal }),
-      }).catch(() => {})
+      await pause(Math.min(reader.delay * 2 ** (attempt - 1), longestDelay), signal)
     }
   }
 }

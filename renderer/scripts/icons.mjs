@@ -3,9 +3,13 @@
 import { readFile, writeFile } from "node:fs/promises"
 import { createRequire } from "node:module"
 import { format } from "oxfmt"
+import { toOpenVariant } from "../session-ui/kit/chooseIconName.ts"
+import { ICON_MAPS } from "../session-ui/kit/fileIconMaps.ts"
 
 const settings = JSON.parse(await readFile(new URL("../../.oxfmtrc.json", import.meta.url), "utf8"))
-const { icons: drawings } = createRequire(import.meta.url)("@iconify-json/fluent/icons.json")
+const require = createRequire(import.meta.url)
+const { icons: drawings } = require("@iconify-json/fluent/icons.json")
+const files = require("@iconify-json/material-icon-theme/icons.json")
 
 /** Product pages and tool cards: name in the interface, drawing in the package. */
 const icons = {
@@ -131,3 +135,34 @@ await write(
   mapValues(icons, (source) => drawing(source).body),
 )
 await write("v2/icons.ts", mapValues(sessionIcons, drawing))
+
+/** Only the plain folder has another name in the package. */
+const packagedName = (name) =>
+  name
+    .replaceAll("_", "-")
+    .replace(/([a-z0-9])([A-Z])/g, "$1-$2")
+    .toLowerCase()
+    .replace(/^folder(-open)?$/, "folder-base$1")
+
+const fileSymbol = (name) => {
+  const found = files.icons[packagedName(name)]
+  if (!found) throw new Error(`The icon package has no drawing ${packagedName(name)}`)
+  const { body, left = 0, top = 0, width = files.width ?? 16, height = files.height ?? 16 } = found
+  // Ids count for the whole file.
+  const own = body.replace(/\b(id="|url\(#|href="#)/g, `$1${name}-`)
+  return `<symbol id="${name}" viewBox="${left} ${top} ${width} ${height}">${own}</symbol>`
+}
+
+const { fileNames, fileExtensions, folderNames, defaults } = ICON_MAPS
+const folderIcons = [...folderNames.values(), defaults.folder]
+const names = new Set([...fileNames.values(), ...fileExtensions.values(), ...folderIcons, defaults.file])
+for (const name of folderIcons) names.add(toOpenVariant(name))
+
+await writeFile(
+  new URL("../session-ui/kit/file-icons.svg", import.meta.url),
+  `<!-- Drawings: Material Icon Theme, MIT License, Copyright (c) Material Extensions. Written by scripts/icons.mjs. -->
+<svg xmlns="http://www.w3.org/2000/svg">
+${[...names].map(fileSymbol).join("\n")}
+</svg>
+`,
+)

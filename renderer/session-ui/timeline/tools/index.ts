@@ -1,0 +1,10 @@
+/** Loading this makes the cards of all tools known. */
+import "./ReadTool.tsx"
+import "./searchTools.tsx"
+import "./webTools.tsx"
+import "./TaskTool.tsx"
+import "./ShellTool.tsx"
+import "./EditTool.tsx"
+import "./WriteTool.tsx"
+import "./PatchTool.tsx"
+import "./conversationTools.tsx"
