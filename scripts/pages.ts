@@ -42,6 +42,20 @@ const desktop: Build = {
   config: `${bundles}/desktop.ts`,
   others: [bundles, "engine/client"],
 }
+/** The page on which the engine shows a session. */
+const sessionPage: Build = {
+  folder: "renderer/session-ui/timeline/page",
+  result: "engine/dist/interface/index.html",
+  config: `${bundles}/interface.ts`,
+  others: [
+    bundles,
+    "renderer/session-ui",
+    "renderer/localisation",
+    "renderer/styles",
+    "engine/client",
+    "desktop/shell/theme",
+  ],
+}
 
 const isCurrent = ({ folder, result, others = [] }: Build) => {
   const built = changed(result)
@@ -79,6 +93,9 @@ export const buildBridge = (options?: BuildOptions) => build(bridge, options)
 /** Builds the window's pages and their bridge. */
 export const buildPages = async (options?: BuildOptions) =>
   void (await Promise.all([build(pages, options), buildBridge(options)]))
+
+/** Only an engine that runs by itself shows it. */
+export const buildSessionPage = (options?: BuildOptions) => build(sessionPage, options)
 
 /** Has the engine's process load one file, which takes a fraction of the time that its sources take. */
 export const buildEngine = async (options?: BuildOptions) => {

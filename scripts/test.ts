@@ -1,6 +1,6 @@
 /** The whole check: types, lint, format, the tests of the skill pack, then every other test. Words choose test files. */
 import { checks } from "./check.ts"
-import { buildEngine, buildPages } from "./pages.ts"
+import { buildEngine, buildPages, buildSessionPage } from "./pages.ts"
 import { prepareRun } from "./prepareRun.ts"
 import { run, runTogether, type Step } from "./step.ts"
 
@@ -21,7 +21,7 @@ const skillPack: Step = {
 const rest: Step = { name: "tests", command: ["vitest", "run", ...process.argv.slice(2)] }
 
 await prepareRun()
-await Promise.all([buildEngine(), buildPages()])
+await Promise.all([buildEngine(), buildPages(), buildSessionPage()])
 // One run tells of everything that fails.
 const passed = [await runTogether([...checks, skillPack]), await run(rest)]
 process.exit(passed.every(Boolean) ? 0 : 1)

@@ -7,6 +7,7 @@ import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as Database from "../foundation/database/Database.ts"
 import * as ConnectTickets from "./access/ConnectTickets.ts"
+import * as RuntimeFlags from "../foundation/environment/RuntimeFlags.ts"
 import { admit, type Admission } from "./access/admit.ts"
 import { isAllowedCorsOrigin } from "./access/isAllowedCorsOrigin.ts"
 import { answerDefects } from "./answer/answerDefects.ts"
@@ -33,6 +34,7 @@ import { ServerApi } from "./api/ServerApi.ts"
 import { sessionHandlers } from "./api/session/sessionHandlers.ts"
 import { instanceHandlers } from "./api/instance/instanceHandlers.ts"
 import { hostedInterface, interfaceAddress } from "./interface/hostedInterface.ts"
+import { findInterface, interfaceFolder, ownInterface } from "./interface/ownInterface.ts"
 import { fence } from "./instance/fence.ts"
 import { instanceContextLayer } from "./instance/InstanceContext.ts"
 import { servedWorkspace } from "./instance/requestLocation.ts"
@@ -57,11 +59,15 @@ const document = Effect.promise(async () => {
   return HttpServerResponse.jsonUnsafe(openapi())
 })
 
+/** An interface that somebody hosts goes before the engine's own. */
 const webInterface = Layer.unwrap(
   Effect.gen(function* () {
     const address = yield* interfaceAddress
     const client = yield* HttpClient.HttpClient
-    return address ? HttpRouter.add("*", "/*", hostedInterface(address, client)) : Layer.empty
+    if (address) return HttpRouter.add("*", "/*", hostedInterface(address, client))
+    const { disableEmbeddedWebUi } = yield* RuntimeFlags.Service
+    const files = disableEmbeddedWebUi ? undefined : yield* findInterface(yield* interfaceFolder)
+    return files ? HttpRouter.add("GET", "/*", ownInterface(files)) : Layer.empty
   }),
 )
 

@@ -2,7 +2,6 @@
  * The web interface that somebody hosts for this engine. It answers every path that no route takes, under a policy which
  * keeps its pages to scripts of their own.
  */
-import { createHash } from "node:crypto"
 import { Config, Effect, Option, Stream } from "effect"
 import * as Headers from "effect/http/Headers"
 import * as HttpBody from "effect/http/HttpBody"
@@ -13,8 +12,9 @@ import type { HttpMethod } from "effect/http/HttpMethod"
 import { HttpServerRequest } from "effect/http/HttpServerRequest"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import { pathOf } from "../requestAddress.ts"
+import { policyFor } from "./contentPolicy.ts"
 
-/** Without this address the engine has no interface. */
+/** Without this address the engine shows the interface that came with it. */
 export const interfaceAddress = Config.option(Config.URL("TESSARET_UI_URL")).pipe(Config.map(Option.getOrUndefined))
 
 /** Of this connection, or of nobody else's concern. */
@@ -36,28 +36,6 @@ const kept = [
 ]
 
 const ofAnswer = ["connection", "content-encoding", "content-length", "keep-alive", "set-cookie", "transfer-encoding"]
-
-const hashOf = (script: string) => `'sha256-${createHash("sha256").update(script).digest("base64")}'`
-
-/** The page's own inline scripts may run, and no others. */
-export const policyFor = (html = ""): string => {
-  const inline = Array.from(
-    html.matchAll(/<script(?![^>]*\ssrc\s*=)[^>]*>(.*?)<\/script>/gis),
-    ([, script = ""]) => script,
-  )
-  const scripts = ["'self'", "'wasm-unsafe-eval'", ...new Set(inline.map(hashOf))].join(" ")
-  return [
-    "default-src 'self'",
-    `script-src ${scripts}`,
-    "style-src 'self' 'unsafe-inline'",
-    "img-src 'self' data: blob: https:",
-    "font-src 'self' data:",
-    "connect-src 'self' data:",
-    "object-src 'none'",
-    "base-uri 'self'",
-    "frame-ancestors 'self'",
-  ].join("; ")
-}
 
 const bodyOf = ({ method, headers, stream }: HttpServerRequest) => {
   const isEmpty = method === "GET" || method === "HEAD" || !(headers["content-length"] || headers["transfer-encoding"])

@@ -1,0 +1,79 @@
+import { type Browser, chromium, type Page } from "playwright-core"
+import { afterAll, beforeAll, expect, it } from "vitest"
+import { findBrowser } from "../../../desktop/host/chromium/findBrowser.ts"
+import { buildSessionPage } from "../../../scripts/pages.ts"
+import { openLongSession } from "../testing/longSession.ts"
+
+let browser: Browser
+let session: Awaited<ReturnType<typeof openLongSession>>
+
+beforeAll(async () => {
+  await buildSessionPage()
+  browser = await chromium.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] })
+  session = await openLongSession()
+})
+afterAll(async () => {
+  await browser?.close()
+  await session?.[Symbol.asyncDispose]()
+})
+
+const openPage = async (): Promise<Page> => {
+  const page = await browser.newPage({ locale: "en-US" })
+  await page.goto(`${session.engine.baseUrl}/view/${session.sessionID}`)
+  await page.getByRole("heading", { name: "A long session" }).waitFor()
+  return page
+}
+
+/** All that a screen reader finds. */
+const treeOf = (page: Page) => page.locator("main").ariaSnapshot()
+
+const settled = async (page: Page) => {
+  let last = ""
+  await expect
+    .poll(
+      async () => {
+        const now = await treeOf(page)
+        const isSame = now === last
+        last = now
+        return isSame
+      },
+      { interval: 500, timeout: 20_000 },
+    )
+    .toBe(true)
+  return last
+}
+
+it("a page that was open all the time shows the same as one that is loaded afterwards", async () => {
+  const page = await openPage()
+  await session.play()
+  const grown = await settled(page)
+  expect(grown).toBe(await settled(await openPage()))
+  for (const words of ["Looking around", "1 answered", "4 files", "Here I am.", "Stopped", "I begin"]) {
+    expect(grown).toContain(words)
+  }
+})
+
+it("every card opens and closes with the keyboard, and tells its state", async () => {
+  const page = await openPage()
+  await settled(page)
+  const cards = await page.locator("button[aria-expanded]").all()
+  expect(cards.length).toBeGreaterThan(8)
+  for (const card of cards.toReversed()) {
+    const before = await card.getAttribute("aria-expanded")
+    await card.focus()
+    await page.keyboard.press("Enter")
+    expect(await card.getAttribute("aria-expanded")).not.toBe(before)
+    await page.keyboard.press("Space")
+    expect(await card.getAttribute("aria-expanded")).toBe(before)
+  }
+})
+
+it("the first words stand there while the model still speaks, and selected ones stay selected", async () => {
+  const page = await openPage()
+  await page.getByText("Here I am.").selectText()
+  const asked = session.ask("Take your time")
+  await expect.poll(() => page.getByText("I begin").count(), { timeout: 10_000 }).toBe(2)
+  expect(await page.evaluate("String(getSelection())")).toBe("Here I am.")
+  await session.client.session.abort({ sessionID: session.sessionID })
+  await asked
+})

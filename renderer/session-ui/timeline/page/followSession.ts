@@ -1,0 +1,69 @@
+import { createTessaretClient } from "@vantelo/engine/client/createTessaretClient"
+import { EngineError } from "@vantelo/engine/client/callEngine"
+import { pause } from "@vantelo/engine/client/pause"
+import { type Change, changeOf, replaceWith } from "./SessionRecords.ts"
+
+/** How the page stands to the engine. */
+export type Connection = "loading" | "live" | "lost" | "unknown"
+
+interface Listener {
+  readonly change: (change: Change) => void
+  readonly connected: (connection: Connection) => void
+}
+
+const untilNextTry = 1000
+
+const strictly = { throwOnError: true, responseStyle: "data" } as const
+
+const load = async (baseUrl: string, id: string, directory: string) => {
+  const client = createTessaretClient({ baseUrl, directory, ...strictly })
+  const of = { sessionID: id }
+  const [session, messages, statuses, children, agents, config] = await Promise.all([
+    client.session.get(of),
+    client.session.messages(of),
+    client.session.status(),
+    client.session.children(of),
+    client.app.agents(),
+    client.config.providers(),
+  ])
+  return replaceWith({
+    session: session!,
+    messages: messages!,
+    status: statuses![id] ?? { type: "idle" },
+    children: children!,
+    agents: agents!,
+    providers: Object.fromEntries(config!.providers.map((provider) => [provider.id, provider])),
+  })
+}
+
+/** Events come only from the folder in which the session works. */
+const followOnce = async (baseUrl: string, id: string, { change, connected }: Listener, signal: AbortSignal) => {
+  const session = await createTessaretClient({ baseUrl, ...strictly }).session.get({ sessionID: id })
+  const { directory } = session!
+  const { stream } = await createTessaretClient({ baseUrl, directory }).event.subscribe({}, { signal, maxAttempts: 1 })
+  for await (const event of stream as AsyncIterable<Parameters<typeof changeOf>[0]>) {
+    if (event.type !== "server.connected") {
+      change(changeOf(event))
+      continue
+    }
+    // What happens meanwhile waits in the stream.
+    change(await load(baseUrl, id, directory))
+    connected("live")
+  }
+}
+
+const isUnknown = (error: unknown) => error instanceof EngineError && [400, 404].includes(error.status)
+
+/** Tells all that happens in a session, until the signal ends it. After a break everything is loaded anew. */
+export const followSession = async (baseUrl: string, id: string, listener: Listener, signal: AbortSignal) => {
+  while (!signal.aborted) {
+    try {
+      await followOnce(baseUrl, id, listener, signal)
+    } catch (error) {
+      if (isUnknown(error)) return listener.connected("unknown")
+      if (!signal.aborted) console.warn("The engine can't be reached", error)
+    }
+    if (!signal.aborted) listener.connected("lost")
+    await pause(untilNextTry, signal)
+  }
+}

@@ -1,0 +1,19 @@
+const nearby = 40
+
+/** Whoever reads the end of the page goes on doing so while it grows. Answers what ends this. */
+export const keepAtEnd = (growing: Element): (() => void) => {
+  const page = document.scrollingElement ?? document.documentElement
+  let isAtEnd = true
+  const look = () => {
+    isAtEnd = page.scrollHeight - page.scrollTop - page.clientHeight < nearby
+  }
+  const observer = new ResizeObserver(() => {
+    if (isAtEnd) page.scrollTop = page.scrollHeight
+  })
+  observer.observe(growing)
+  document.addEventListener("scroll", look, { passive: true })
+  return () => {
+    observer.disconnect()
+    document.removeEventListener("scroll", look)
+  }
+}
