@@ -34,3 +34,14 @@ const configuration: FolderOf = (home, { XDG_CONFIG_HOME: folder = "" }) =>
 
 export const userDataFolder = (home = homedir(), env = process.env): string =>
   join((applicationData[process.platform] ?? configuration)(home, env), APP_IDS[CHANNEL])
+
+const caches: Partial<Record<NodeJS.Platform, FolderOf>> = {
+  darwin: (home) => join(home, "Library", "Caches"),
+  win32: (home, env) => env["LOCALAPPDATA"] || join(home, "AppData", "Local"),
+}
+
+const cache: FolderOf = (home, { XDG_CACHE_HOME: folder = "" }) => (isAbsolute(folder) ? folder : join(home, ".cache"))
+
+/** For what can be made again. */
+export const cacheFolder = (home = homedir(), env = process.env): string =>
+  join((caches[process.platform] ?? cache)(home, env), APP_IDS[CHANNEL])

@@ -5,6 +5,7 @@ import {
 } from "../runtime/diagnostics/createVanteloRuntimeDiagnostics.ts"
 import { applyVanteloV6DataCutover } from "../runtime/installation/applyVanteloV6DataCutover.ts"
 import type { PresentationRuntime } from "../runtime/installation/PresentationRuntime.ts"
+import { shipsPython } from "../runtime/installation/shipsPython.ts"
 import { application } from "../shell/application.ts"
 import type { Logger } from "../shell/logs/runLog.ts"
 
@@ -13,8 +14,12 @@ export const root = join(import.meta.dirname, "..", "..")
 
 /** Finds what checks and exports slides, and leaves the data behind that it can't open. */
 export const resolvePresentationRuntime = async (logger: Logger): Promise<VanteloRuntimeDiagnostics> => {
-  const { userData, packaged } = application()
-  const diagnostics = createVanteloRuntimeDiagnostics({ userDataRoot: userData, resourcesPath: root, packaged })
+  const { userData } = application()
+  const diagnostics = createVanteloRuntimeDiagnostics({
+    userDataRoot: userData,
+    resourcesPath: root,
+    packaged: shipsPython(root),
+  })
   const runtime = await diagnostics.initialize()
   if (runtime) {
     const { applied, deleted } = await applyVanteloV6DataCutover(userData, runtime.dazUrezidVersion)

@@ -37,6 +37,8 @@ export interface RunOptions {
   /** That of another one, to start the same application again, or a second time. */
   readonly home?: string | undefined
   readonly script?: string | undefined
+  /** Starts an installed application, in place of the sources. */
+  readonly launcher?: string | undefined
   /** The address of the model that makes the decks, with the key "secret". */
   readonly model?: string | undefined
   /** The name under which the model is asked for. */
@@ -59,6 +61,7 @@ export class RunningVantelo implements AsyncDisposable {
   constructor({
     home = mkdtempSync(join(tmpdir(), "vantelo-")),
     script = "scripts/start.ts",
+    launcher,
     model,
     modelId = "m",
     files = {},
@@ -72,7 +75,8 @@ export class RunningVantelo implements AsyncDisposable {
       writeFileSync(join(this.userData, name), JSON.stringify(content))
     }
     this.#earlierStarts = this.#starts()
-    this.process = spawn(process.execPath, [join(sources, script)], {
+    const [program, ...values] = launcher ? [launcher] : [process.execPath, join(sources, script)]
+    this.process = spawn(program!, values, {
       env: {
         ...process.env,
         ...(model && modelEnvironment({ ...modelFields, modelId, baseUrl: model }, "secret")),
@@ -80,6 +84,8 @@ export class RunningVantelo implements AsyncDisposable {
         VANTELO_HEADLESS: "1",
         VANTELO_DEBUGGING_PORT: "0",
         NODE_OPTIONS: "",
+        // An installed application has to find all this by itself.
+        ...(launcher && { PATH: "/usr/bin:/bin", VANTELO_ENGINE: "", VANTELO_PYTHON_PATH: "", NODE_COMPILE_CACHE: "" }),
       },
       stdio: ["ignore", "pipe", "pipe"],
     })

@@ -7,8 +7,7 @@ export default defineConfig(
   oneFile({
     room: "desktop",
     input: "main.ts",
-    name: "main",
-    external: ["@napi-rs/keyring", "sharp"],
+    file: "main.js",
     plugins: [madeWhenUsed],
   }),
 )

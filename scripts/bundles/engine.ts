@@ -1,21 +1,6 @@
 import { defineConfig, type Plugin } from "vite"
 import { oneFile } from "./oneFile.ts"
 
-/** Loaded from their packages when they are needed: these bring programs of their own, or few users ever need them. */
-const external = [
-  /^@modelcontextprotocol\//,
-  /^@npmcli\//,
-  /^@parcel\/watcher/,
-  /^@vscode\//,
-  /^@ai-sdk\/(?!anthropic$|gateway$|openai|provider)/,
-  "@openrouter/ai-sdk-provider",
-  "bonjour-service",
-  "google-auth-library",
-  "sharp",
-  "undici",
-  "web-tree-sitter",
-]
-
 /** Modules that require a package, for it is slow to import, get it as part of the file. */
 const ownPackages: Plugin = {
   name: "own-packages",
@@ -30,6 +15,4 @@ const ownPackages: Plugin = {
   },
 }
 
-export default defineConfig(
-  oneFile({ room: "engine", input: "index.ts", name: "engine", external, plugins: [ownPackages] }),
-)
+export default defineConfig(oneFile({ room: "engine", input: "index.ts", file: "engine.js", plugins: [ownPackages] }))

@@ -2,27 +2,26 @@ import { readFileSync, renameSync, writeFileSync } from "node:fs"
 import { join, relative, sep } from "node:path"
 import type { Plugin, UserConfig } from "vite"
 import { root as projectRoot } from "../step.ts"
+import { type BundledRoom, externalPackages } from "./externalPackages.ts"
 
 export interface OneFileOptions {
   /** The folder whose modules they are. */
-  readonly room: string
+  readonly room: BundledRoom
   readonly input: string
-  /** Of the file in `dist/`. */
-  readonly name: string
-  /** Packages that stay outside. */
-  readonly external: readonly (string | RegExp)[]
+  /** Its name in `dist/`. */
+  readonly file: string
   readonly plugins?: readonly Plugin[]
 }
 
 /** Has Vite make one file of a room's modules, which Node loads several times faster than hundreds. */
-export const oneFile = ({ room, input, name, external, plugins = [] }: OneFileOptions): UserConfig => {
+export const oneFile = ({ room, input, file, plugins = [] }: OneFileOptions): UserConfig => {
   const root = join(projectRoot, room)
   const outDir = join(root, "dist")
-  const unfinished = `${name}.unfinished.js`
+  const unfinished = `${file}.unfinished`
   return {
     root,
     publicDir: false,
-    plugins: [...plugins, ownAddresses(outDir), replaceAtOnce(join(outDir, unfinished), join(outDir, `${name}.js`))],
+    plugins: [...plugins, ownAddresses(outDir), replaceAtOnce(join(outDir, unfinished), join(outDir, file))],
     resolve: { mainFields: ["module", "main"] },
     ssr: { noExternal: true, target: "node" },
     build: {
@@ -32,7 +31,7 @@ export const oneFile = ({ room, input, name, external, plugins = [] }: OneFileOp
       emptyOutDir: false,
       rolldownOptions: {
         input,
-        external: [...external],
+        external: [...externalPackages[room]],
         // Names stay, for the stacks in the log.
         output: {
           entryFileNames: unfinished,

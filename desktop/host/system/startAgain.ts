@@ -1,12 +1,14 @@
 import { spawn } from "node:child_process"
 import { openSync } from "node:fs"
 
-/** What starts this application: the runtime with its options, and the script. */
-export const ownProgram = (): readonly [string, ...string[]] => [
-  process.execPath,
-  ...process.execArgv,
-  process.argv[1] ?? "",
-]
+/** Names the program that starts an installed application, in the newest version that is there. */
+export const LAUNCHER = "VANTELO_LAUNCHER"
+
+/** What starts this application: its launcher, or the runtime with its options, and the script. */
+export const ownProgram = (): readonly [string, ...string[]] => {
+  const launcher = process.env[LAUNCHER]
+  return launcher ? [launcher] : [process.execPath, ...process.execArgv, process.argv[1] ?? ""]
+}
 
 const mark = "--started-again"
 

@@ -1,0 +1,19 @@
+/** What stays outside the bundles: packages that bring programs of their own, or that few users ever need. */
+export const externalPackages = {
+  desktop: [/^@napi-rs\/keyring$/, /^sharp$/],
+  engine: [
+    /^@npmcli\//,
+    /^@parcel\/watcher/,
+    /^@vscode\//,
+    /^@ai-sdk\/(?!anthropic$|gateway$|openai|provider)/,
+    /^@openrouter\/ai-sdk-provider$/,
+    /^bonjour-service$/,
+    /^google-auth-library$/,
+    /^sharp$/,
+    /^undici$/,
+    /^web-tree-sitter$/,
+  ],
+  plugin: [/^sharp$/],
+} as const satisfies Readonly<Record<string, readonly RegExp[]>>
+
+export type BundledRoom = keyof typeof externalPackages
