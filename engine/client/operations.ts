@@ -342,6 +342,12 @@ export type FilePartSourceText = { readonly value: string; readonly start: numbe
 
 export type FileSource = { readonly text: FilePartSourceText; readonly type: "file"; readonly path: string }
 
+export type FormatterStatus = {
+  readonly name: string
+  readonly extensions: ReadonlyArray<string>
+  readonly enabled: boolean
+}
+
 export type GlobalSession = {
   readonly id: string
   readonly slug: string
@@ -393,6 +399,13 @@ export type ImageAttachmentConfig = {
 }
 
 export type JSONSchema = Readonly<Record<string, unknown>>
+
+export type LSPStatus = {
+  readonly id: string
+  readonly name: string
+  readonly root: string
+  readonly status: "connected" | "error"
+}
 
 export type LayoutConfig = "auto" | "stretch"
 
@@ -573,7 +586,12 @@ export type Provider = {
   readonly models: Readonly<Record<string, Model>>
 }
 
-export type ProviderApiInfo = { readonly id: string; readonly url: string; readonly npm: string }
+export type ProviderApiInfo = {
+  readonly id: string
+  readonly url: string
+  readonly npm: string
+  readonly endpoint?: "chat" | "responses" | "messages"
+}
 
 export type ProviderAuthAuthorization = {
   readonly url: string
@@ -706,6 +724,19 @@ export type ProviderModalities = {
   readonly pdf: boolean
 }
 
+export type Pty = {
+  readonly id: string
+  readonly title: string
+  readonly command: string
+  readonly args: ReadonlyArray<string>
+  readonly cwd: string
+  readonly status: "running" | "exited"
+  readonly pid: number
+  readonly exitCode?: number
+}
+
+export type PtyConnectToken = { readonly ticket: string; readonly expires_in: number }
+
 export type QuestionAnswer = ReadonlyArray<string>
 
 export type QuestionInfo = {
@@ -828,6 +859,8 @@ export type SessionStatus =
       readonly next: number
     }
   | { readonly type: "busy" }
+
+export type ShellItem = { readonly path: string; readonly name: string; readonly acceptable: boolean }
 
 export type Skill = {
   readonly name: string
@@ -1187,6 +1220,14 @@ export const operations = {
     /** List commands */
     list: operation<object, ReadonlyArray<Command>>("GET", "/command"),
   },
+  lsp: {
+    /** Get LSP status */
+    status: operation<object, ReadonlyArray<LSPStatus>>("GET", "/lsp"),
+  },
+  formatter: {
+    /** Get formatter status */
+    status: operation<object, ReadonlyArray<FormatterStatus>>("GET", "/formatter"),
+  },
   mcp: {
     /** Get MCP status */
     status: operation<object, Readonly<Record<string, MCPStatus>>>("GET", "/mcp"),
@@ -1249,6 +1290,37 @@ export const operations = {
       { readonly providerID: string } & { readonly method: number; readonly code?: string },
       boolean
     >("POST", "/provider/{providerID}/oauth/callback"),
+  },
+  pty: {
+    /** List available shells */
+    shells: operation<object, ReadonlyArray<ShellItem>>("GET", "/pty/shells"),
+    /** List PTY sessions */
+    list: operation<object, ReadonlyArray<Pty>>("GET", "/pty"),
+    /** Create PTY session */
+    create: operation<
+      {
+        readonly command?: string
+        readonly args?: ReadonlyArray<string>
+        readonly cwd?: string
+        readonly title?: string
+        readonly env?: Readonly<Record<string, string>>
+      },
+      Pty
+    >("POST", "/pty"),
+    /** Get PTY session */
+    get: operation<{ readonly ptyID: string }, Pty>("GET", "/pty/{ptyID}"),
+    /** Update PTY session */
+    update: operation<
+      { readonly ptyID: string } & {
+        readonly title?: string
+        readonly size?: { readonly rows: number; readonly cols: number }
+      },
+      Pty
+    >("PUT", "/pty/{ptyID}"),
+    /** Remove PTY session */
+    remove: operation<{ readonly ptyID: string }, boolean>("DELETE", "/pty/{ptyID}"),
+    /** Create PTY WebSocket token */
+    connectToken: operation<{ readonly ptyID: string }, PtyConnectToken>("POST", "/pty/{ptyID}/connect-token"),
   },
   question: {
     /** List pending questions */

@@ -2,6 +2,8 @@
 export const externalPackages = {
   desktop: [/^@napi-rs\/keyring$/, /^sharp$/],
   engine: [
+    /^@lydell\/node-pty/,
+    /^@modelcontextprotocol\//,
     /^@npmcli\//,
     /^@parcel\/watcher/,
     /^@vscode\//,

@@ -1,6 +1,5 @@
 /** A session in which everything happens that a session can show. The real engine plays it; only the model is scripted. */
 import { execFileSync } from "node:child_process"
-import type { createTessaretClient } from "../../client/createTessaretClient.ts"
 import { type Answer, call, reasoning, refuse, silence } from "../../testing/answers.ts"
 import type { Conversation } from "../../testing/conversation.ts"
 import { openServer } from "./openServer.ts"

@@ -31,7 +31,7 @@ const answers: Readonly<Record<string, (args: unknown) => Effect.Effect<MCP.Call
 }
 
 const servers = Layer.mock(MCP.Service, {
-  clients: () => Effect.succeed({ "my shop": {} }),
+  clients: () => Effect.succeed({ "my shop": { getServerCapabilities: () => undefined } }),
   tools: () => Effect.succeed(Object.fromEntries(Object.keys(answers).map((name) => [`my_shop_${name}`, entry(name)]))),
   callTool: ({ def }, args) => answers[def.name]!(args),
 })
