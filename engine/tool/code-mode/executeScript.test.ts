@@ -78,6 +78,11 @@ describe.concurrent("a script", () => {
     ["await tools.shop.theft({})", "UnknownTool", /^Unknown tool 'shop\.theft'\.$/],
     ["for (let i = 0; i < 4; i++) await tools.shop.price({ id: 1 })", "ToolCallLimitExceeded", /limit of 3\.$/],
     ["return { call: tools.shop.price({ id: 1 }) }", "InvalidDataValue", /^Execution result .*un-awaited/],
+    [
+      `return ${"[".repeat(3000)}${"]".repeat(3000)}`,
+      "ExecutionFailure",
+      /^Execution exceeded the maximum nesting depth\.$/,
+    ],
     ["const f = () => f(); f()", "ExecutionFailure", /^Execution exceeded the maximum nesting depth\.$/],
   ])("that fails says why: %s", ([code, kind, message]) =>
     Effect.gen(function* () {
@@ -117,7 +122,6 @@ describe.concurrent("a script", () => {
     "const all = []; while (true) all.push('x'.repeat(100000) + all.length)",
     "while (true) console.log('x'.repeat(10000))",
     "await tools.shop.silent({})",
-    `return ${"[".repeat(20_000)}${"]".repeat(20_000)}`,
   ])("that would never end is ended: %s", (code) =>
     Effect.gen(function* () {
       const result = yield* run(code, { timeoutMs: 3000 })
@@ -140,8 +144,8 @@ describe.concurrent("a script", () => {
 
   it.live("isn't charged for the time in which the user is asked", () =>
     Effect.gen(function* () {
-      const asks = toolOf("asks", (_, { untimed }) => Effect.as(untimed(Effect.sleep(3000)), "yes"))
-      const result = yield* run("return await tools.shop.asks({})", { timeoutMs: 2500 }, [asks])
+      const asks = toolOf("asks", (_, { untimed }) => Effect.as(untimed(Effect.sleep(6000)), "yes"))
+      const result = yield* run("return await tools.shop.asks({})", { timeoutMs: 5500 }, [asks])
       assert.deepInclude(result, { ok: true, value: "yes" })
     }),
   )

@@ -88,8 +88,10 @@ export class ToolCalls implements Tools, Settling {
   readonly race = (promises: ReadonlyArray<ScriptPromise>): ScriptPromise => {
     const settled = () => promises.find(({ outcome }) => outcome)
     // Some answers may have come while the script was at work.
-    this.link.tell({ type: "ping" })
-    while (this.hear().type !== "ping");
+    if (!promises[0]?.outcome) {
+      this.link.tell({ type: "ping" })
+      while (this.hear().type !== "ping");
+    }
     while (!settled()) this.hear()
     const winner = settled()!
     for (const [index, { promise }] of this.calls.entries()) {
@@ -100,7 +102,7 @@ export class ToolCalls implements Tools, Settling {
     return winner
   }
 
-  /** Waits for the calls that the script has left to themselves. Their failures must not go unnoticed. */
+  /** Waits for all calls. Failures of those that the script has left to themselves must not go unnoticed. */
   readonly finish = (): void => {
     for (const promise of this.unobserved) {
       const outcome = this.outcomeOf(promise)
@@ -116,6 +118,7 @@ export class ToolCalls implements Tools, Settling {
         },
       )
     }
+    for (const { promise } of this.calls) this.outcomeOf(promise)
   }
 
   private begin(path: Path, args: Args, promise: ScriptPromise) {

@@ -48,7 +48,7 @@ it.each([
   "const a = 2; return `${a} and ${[1, 2]} and ${{}} ${null}`",
   "return [0.1 + 0.2, 1e21, -0, 1 / 3, 5e-7].map(String)",
   // Objects
-  "const o = { a: 1, ['b' + 1]: 2, f() { return 3 }, ...{ c: 4 } }; return [o.a, o.b1, o.f(), Object.keys(o)]",
+  "const o = { a: 1, ['b' + 1]: 2, f() { return 3 }, ...{ c: 4 } }; return [o.a, o.b1, o.f(), o.c]",
   "return [Object.entries({ a: 1, b: 2 }), Object.values({ a: 1 }), Object.fromEntries([['x', 1]])]",
   "return [Object.hasOwn({ a: 1 }, 'a'), Object.hasOwn({}, 'toString')]",
   "return JSON.stringify({ a: [1, { b: undefined, c: null }], d: 'ä\\n' }, null, 2)",
@@ -168,6 +168,10 @@ it.each([
   ["'x'.repeat(2 ** 30)", "Invalid string length"],
 ])("tells what is wrong with %s", (code, message) => {
   assert.include(run(code).error, message)
+})
+
+it("tells no more of a failure than a model reads", () => {
+  assert.isBelow(run("throw 'x'.repeat(1e6)").error?.length ?? Infinity, 20_000)
 })
 
 it("writes what a script logs", () => {

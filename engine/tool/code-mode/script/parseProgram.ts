@@ -1,6 +1,6 @@
 import { parse, type Program } from "acorn"
 import { stripTypeScriptTypes } from "node:module"
-import { InterpreterRuntimeError } from "./value/errors.ts"
+import { InterpreterRuntimeError, tooDeep } from "./value/errors.ts"
 
 /** In a function, a script may return and wait. */
 const inFunction = (code: string) => `async function __rivuzidi__() {\n${code}\n}`
@@ -9,7 +9,8 @@ const withoutTypes = (code: string): string => {
   try {
     return stripTypeScriptTypes(code)
   } catch (error) {
-    if (!(error instanceof SyntaxError)) throw error
+    // Node takes it for a mistake of its own when its parser runs out of room.
+    if (!(error instanceof SyntaxError)) throw new InterpreterRuntimeError(tooDeep)
     throw new InterpreterRuntimeError(`Failed to parse TypeScript: ${error.message}`, { kind: "ParseError" })
   }
 }

@@ -1,4 +1,5 @@
 import type { Program, Statement } from "acorn"
+import { MAX_MESSAGE_BYTES } from "../limits.ts"
 import type { Start, ToEngine } from "../messages.ts"
 import { cutText } from "./cutText.ts"
 import type { Run } from "./language/evaluate.ts"
@@ -38,6 +39,12 @@ const valueMessage = (result: Value, most: number): ToEngine => {
   return { type: "value", value: `${cutText(text, most)} ${note}`, bytes: most, isCut: true }
 }
 
+const errorMessage = (error: unknown): ToEngine => {
+  const diagnostic = normalizeError(error)
+  const message = cutText(diagnostic.message, MAX_MESSAGE_BYTES)
+  return { type: "error", error: { ...diagnostic, message } }
+}
+
 /** Tells the engine how the script ended; nothing that a script does makes this fail. */
 export const runScript = (start: Start, link: Link): void => {
   const { maxOutputBytes } = start.limits
@@ -47,7 +54,7 @@ export const runScript = (start: Start, link: Link): void => {
       const value = runProgram(parseProgram(start.code), new ToolCalls(link, start), log.write)
       return valueMessage(value, maxOutputBytes)
     } catch (error) {
-      return { type: "error", error: normalizeError(error) }
+      return errorMessage(error)
     }
   }
   const message = end()

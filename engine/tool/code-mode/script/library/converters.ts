@@ -28,7 +28,7 @@ export const converters: ReadonlyArray<Converter> = [
   new Converter("Number", converting("Number", coerceToNumber), numberStatics),
   new Converter("String", converting("String", coerceToString), stringStatics),
   new Converter("Boolean", converting("Boolean", Boolean)),
-  new Converter("parseInt", parseInteger("parseInt")),
+  new Converter("parseInt", (args) => parseInteger("parseInt")([boundedData(args[0], "parseInt input"), args[1]])),
   new Converter(
     "parseFloat",
     converting("parseFloat", (text) => parseFloat(coerceToString(text))),

@@ -59,6 +59,8 @@ export const locate = (error: unknown, node: Node): unknown => {
 
 export const typeError = (message: string) => new InterpreterRuntimeError(message, { name: "TypeError" })
 
+export const tooDeep = "Execution exceeded the maximum nesting depth."
+
 const supportedSyntaxMessage =
   "Supported: variables, functions, if, switch, loops, try/catch, destructuring, spread, template literals, optional chaining, await, and the built-ins named in the tool's description. Write classes as functions with plain objects, and call tools for everything else."
 

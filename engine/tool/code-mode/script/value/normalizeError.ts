@@ -1,7 +1,7 @@
 import type { Node } from "acorn"
 import type { Diagnostic } from "../../messages.ts"
 import { copyIn, copyOut } from "./copy.ts"
-import { InterpreterRuntimeError, ProgramThrow, ToolRuntimeError } from "./errors.ts"
+import { InterpreterRuntimeError, ProgramThrow, tooDeep, ToolRuntimeError } from "./errors.ts"
 import { referenceIn } from "./references.ts"
 import { isData, type Value } from "./Value.ts"
 
@@ -43,7 +43,7 @@ export const normalizeError = (error: unknown): Diagnostic => {
   if (error instanceof ProgramThrow)
     return { kind: "ExecutionFailure", message: `Uncaught: ${thrownText(error.value)}` }
   if (error instanceof RangeError && /call stack|recursion/i.test(error.message))
-    return { kind: "ExecutionFailure", message: "Execution exceeded the maximum nesting depth." }
+    return { kind: "ExecutionFailure", message: tooDeep }
   if (error instanceof Error) {
     const kind = error.name === "SyntaxError" ? "ParseError" : "ExecutionFailure"
     return { kind, message: error.message }
