@@ -24,6 +24,7 @@ const answers: Readonly<Record<string, (args: unknown) => Effect.Effect<MCP.Call
       structuredContent: Array.from({ length: 100_000 }, (_, id) => ({ id, city: `city ${id % 7}`, sum: 2 })),
     }),
   picture: () => Effect.succeed({ content: [image, image] }),
+  poster: () => Effect.succeed({ content: [{ ...image, data: "A".repeat(15_000_000) }] }),
   echo: (args) => Effect.succeed({ content: [{ type: "text", text: JSON.stringify(args) }] }),
   broken: () => new MCP.McpError({ message: "out of stock" }),
   silent: () => Effect.never,
@@ -126,6 +127,16 @@ layer(services, { excludeTestServices: true })("the tool for scripts", (it) => {
         { tool: "my_shop.picture", status: "completed" },
         { tool: "my_shop.echo", status: "completed", input: { id: 1 } },
       ])
+    }),
+  )
+
+  it.effect("keeps no more files than fit into a message", () =>
+    Effect.gen(function* () {
+      const { result } = yield* resultOf(`
+        const poster = () => tools.my_shop.poster({})
+        return (await Promise.allSettled([poster(), poster(), poster()])).map(({ status }) => status)`)
+      assert.deepStrictEqual(JSON.parse(result.output), ["fulfilled", "rejected", "rejected"])
+      assert.strictEqual(result.attachments?.length, 1)
     }),
   )
 

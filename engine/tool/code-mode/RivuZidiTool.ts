@@ -9,6 +9,7 @@ import * as Plugin from "../../plugin/Plugin.ts"
 import * as Session from "../../session/Session.ts"
 import { Refusal } from "../Refusal.ts"
 import * as Tool from "../Tool.ts"
+import { createAttachedFiles } from "./attachedFiles.ts"
 import { createCallRecords } from "./CallRecords.ts"
 import { makeSearchTool } from "./catalogue/searchTools.ts"
 import type { ToolDefinition } from "./catalogue/ToolDefinition.ts"
@@ -94,11 +95,8 @@ export const RivuZidiTool = Tool.define(
           metadata: { toolCalls: [...records], error: true },
         })
         if (abort.aborted) return whenCancelled()
-        const attachments: Array<Tool.Attachment> = []
-        const tools = toolTree(
-          yield* catalogue(context),
-          runnerFor(context, (file) => attachments.push(file)),
-        )
+        const attached = createAttachedFiles()
+        const tools = toolTree(yield* catalogue(context), runnerFor(context, attached.add))
         const result = yield* Effect.raceFirst(
           executeScript(code, [...tools, makeSearchTool(tools)], defaultLimits, observers),
           Effect.orElseSucceed(waitForAbort(abort), () => cancelled),
@@ -111,7 +109,7 @@ export const RivuZidiTool = Tool.define(
           title: CODE_MODE_TOOL,
           output: withLogs(textOf(result.value), result),
           metadata: { toolCalls: [...records] },
-          ...(attachments.length > 0 && { attachments }),
+          ...(attached.files.length > 0 && { attachments: attached.files }),
         }
       }),
     })

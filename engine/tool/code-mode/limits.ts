@@ -23,6 +23,9 @@ export const MEMORY = 512
 /** Of the arguments of all calls that run at once: the engine has to read and keep them. */
 export const MAX_INPUT_BYTES = 10 * 1024 * 1024
 
+/** Of the files that tools hand over while a script runs, as texts. */
+export const MAX_ATTACHED_BYTES = 20 * 1024 * 1024
+
 /** Of what the engine is told about a failure: a script may throw whatever it holds. */
 export const MAX_MESSAGE_BYTES = 10_000
 

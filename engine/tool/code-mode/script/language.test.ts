@@ -165,6 +165,8 @@ it.each([
   ["throw () => 1", "Uncaught: a non-data value"],
   ["const f = () => 1; return f === f", "Binary operators require data values"],
   ["const a = 1\n\nnull.x", "(line 3, column 1)"],
+  ["const a = 1\nconst b = ;\nreturn b", "Expression expected (line 2)"],
+  ["const a = 1\nlet a = 2", "already been declared (2:4)"],
   ["'x'.repeat(2 ** 30)", "Invalid string length"],
 ])("tells what is wrong with %s", (code, message) => {
   assert.include(run(code).error, message)

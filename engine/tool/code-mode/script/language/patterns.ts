@@ -1,7 +1,7 @@
 /** Binds names to what a value holds. */
 import type { ArrayPattern, AssignmentProperty, ObjectPattern, Pattern, RestElement } from "acorn"
 import { invalidData, InterpreterRuntimeError, locate } from "../value/errors.ts"
-import { type Data, emptyData, isBlockedMember, isData, type Value } from "../value/Value.ts"
+import { type Data, dataOf, isBlockedMember, isData, type Value } from "../value/Value.ts"
 import { evaluateExpression } from "./evaluate.ts"
 import type { Scope } from "./Scope.ts"
 
@@ -32,22 +32,17 @@ const keyOf = (property: AssignmentProperty): string => {
   return name
 }
 
+/** What the other properties of the pattern leave. */
+const restOf = (value: Data, properties: ObjectPattern["properties"]): Data => {
+  const taken = new Set(properties.map((property) => (property.type === "RestElement" ? undefined : keyOf(property))))
+  return dataOf(Object.entries(value).filter(([key]) => !taken.has(key)))
+}
+
 const declareObject = ({ properties }: ObjectPattern, value: Value, isMutable: boolean, scope: Scope) => {
   if (!isData(value)) throw invalidData("Object destructuring requires a data object value.")
-  const consumed = new Set<string>()
-  const rest = (): Data => {
-    const others = emptyData()
-    for (const key of Object.keys(value)) if (!consumed.has(key)) others[key] = value[key]
-    return others
-  }
   for (const property of properties) {
-    if (property.type === "RestElement") {
-      declarePattern(property.argument, rest(), isMutable, scope)
-      continue
-    }
-    const key = keyOf(property)
-    consumed.add(key)
-    declarePattern(property.value, value[key], isMutable, scope)
+    if (property.type === "RestElement") declarePattern(property.argument, restOf(value, properties), isMutable, scope)
+    else declarePattern(property.value, value[keyOf(property)], isMutable, scope)
   }
 }
 

@@ -5,8 +5,7 @@ import { InterpreterRuntimeError, ProgramThrow, tooDeep, ToolRuntimeError } from
 import { referenceIn } from "./references.ts"
 import { isData, type Value } from "./Value.ts"
 
-/** The script begins on the second line of what is parsed. */
-const locationOf = ({ loc }: Node) => loc && { line: loc.start.line - 1, column: loc.start.column + 1 }
+const locationOf = ({ loc }: Node) => loc && { line: loc.start.line, column: loc.start.column + 1 }
 
 const asJson = (value: Value) => {
   try {
