@@ -97,6 +97,7 @@ layer(services, { excludeTestServices: true })("the tool for scripts", (it) => {
     [group, "28572"],
     ["return Object.keys(tools.my_shop).includes('hidden')", "false"],
     ["return (await tools.$rivuzidi.search({ query: 'tools.my_shop.echo' })).items[0].path", "tools.my_shop.echo"],
+    ["try { await tools.$rivuzidi.search({ query: 'a '.repeat(1e6) }) } catch { return 'too long' }", "too long"],
     ["try { await tools.my_shop.broken({}) } catch (error) { return error.message }", "out of stock"],
   ])("answers %s", ([code, output]) =>
     Effect.gen(function* () {

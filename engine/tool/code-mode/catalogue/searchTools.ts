@@ -5,8 +5,13 @@ import { dottedName, signatureOf, type ToolDefinition, toolExpression } from "./
 
 const DEFAULT_LIMIT = 10
 
+/** In letters. The engine itself compares each word with every tool. */
+const LONGEST_QUERY = 500
+
+const query = Schema.String.check(Schema.isMaxLength(LONGEST_QUERY))
+
 const SearchInput = Schema.Struct({
-  query: Schema.optionalKey(Schema.String.annotate({ description: "What the tool should do. Empty finds all." })),
+  query: Schema.optionalKey(query.annotate({ description: "What the tool should do. Empty finds all." })),
   namespace: Schema.optionalKey(Schema.String.annotate({ description: "Only tools of this namespace." })),
   limit: Schema.optionalKey(Schema.Int.check(Schema.isGreaterThan(0))),
   offset: Schema.optionalKey(Schema.Int.check(Schema.isGreaterThanOrEqualTo(0))),
