@@ -131,6 +131,18 @@ layer(services, { excludeTestServices: true })("the tool for scripts", (it) => {
     }),
   )
 
+  it.effect("shows of long inputs only as much as can be stored again and again", () =>
+    Effect.gen(function* () {
+      const { result } = yield* resultOf(`
+        await tools.my_shop.echo({ note: "x".repeat(3000) })
+        for (let i = 0; i < 100; i++) await tools.my_shop.echo({ note: "x".repeat(1000) })`)
+      const calls = result.metadata["toolCalls"] as ReadonlyArray<{ readonly input?: object }>
+      assert.match(JSON.stringify(calls[0]?.input), /^\{"input":"\{\\"note\\":\\"x+…"\}$/)
+      assert.lengthOf(calls, 101)
+      assert.isBelow(JSON.stringify(calls).length, 70_000)
+    }),
+  )
+
   it.effect("keeps no more files than fit into a message", () =>
     Effect.gen(function* () {
       const { result } = yield* resultOf(`

@@ -11,6 +11,8 @@ export interface StartedCall {
   readonly index: number
   readonly name: string
   readonly input: unknown
+  /** Of a long input, for those who only look at it. */
+  readonly beginning?: string | undefined
 }
 
 export interface Observers {

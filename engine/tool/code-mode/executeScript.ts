@@ -87,10 +87,10 @@ const converse = Effect.fnUntraced(function* (
   const runs = makeRuns({ clock, tell })
 
   const listeners: Listeners = {
-    call: ({ index, path, input }) => {
+    call: ({ index, path, input, beginning }) => {
       const name = path.join(".")
       heard.calls.push({ name })
-      runs.start({ index, name, input })
+      runs.start({ index, name, input, beginning })
     },
     refused: ({ index }) => runs.refused(index),
     cancel: ({ index }) => runs.cancel(index),

@@ -23,6 +23,12 @@ export const MEMORY = 512
 /** Of the arguments of all calls that run at once: the engine has to read and keep them. */
 export const MAX_INPUT_BYTES = 10 * 1024 * 1024
 
+/** How much of a call's input is shown while the script runs, in letters. */
+export const MAX_SHOWN_INPUT = 2000
+
+/** The same for all calls together. What is shown is stored again and again. */
+export const MAX_SHOWN_INPUTS = 50_000
+
 /** Of the files that tools hand over while a script runs, as texts. */
 export const MAX_ATTACHED_BYTES = 20 * 1024 * 1024
 

@@ -43,7 +43,14 @@ export interface ToolFailure {
 }
 
 export type ToEngine =
-  | { readonly type: "call"; readonly index: number; readonly path: ToolSignature["path"]; readonly input: unknown }
+  | {
+      readonly type: "call"
+      readonly index: number
+      readonly path: ToolSignature["path"]
+      readonly input: unknown
+      /** Of an input that is too long to be shown, as JSON. */
+      readonly beginning?: string
+    }
   /** The tool's answer isn't what its schema promises. */
   | { readonly type: "refused"; readonly index: number }
   | { readonly type: "cancel"; readonly index: number }

@@ -1,5 +1,5 @@
 /** The tools of a script: finds them, checks what goes to them and what comes back, and keeps the promises of their answers. */
-import { type ExecutionLimits, MAX_INPUT_BYTES } from "../limits.ts"
+import { type ExecutionLimits, MAX_INPUT_BYTES, MAX_SHOWN_INPUT } from "../limits.ts"
 import type { Start, ToolSignature, ToScript } from "../messages.ts"
 import type { Tools } from "./language/evaluate.ts"
 import type { Settling } from "./library/promises.ts"
@@ -128,14 +128,16 @@ export class ToolCalls implements Tools, Settling {
     if (inputs.length !== 1)
       throw new ToolRuntimeError("InvalidToolInput", `Tool '${name}' expects exactly one input object.`)
     const input = inputs[0] ?? (inputs[0] === null ? null : {})
-    const size = this.requireValid(tool, name, input)
+    const text = this.requireValid(tool, name, input)
+    const size = Buffer.byteLength(text)
     const { maxToolCalls } = this.limits
     if (this.calls.length >= maxToolCalls)
       throw new ToolRuntimeError("ToolCallLimitExceeded", `Execution exceeded its tool-call limit of ${maxToolCalls}.`)
     while (this.unanswered + size > MAX_INPUT_BYTES) this.hear()
     this.unanswered += size
     const index = this.calls.push({ tool, promise, size }) - 1
-    this.link.tell({ type: "call", index, path: tool.path, input })
+    const beginning = text.length > MAX_SHOWN_INPUT && { beginning: text.slice(0, MAX_SHOWN_INPUT) }
+    this.link.tell({ type: "call", index, path: tool.path, input, ...beginning })
   }
 
   private find(path: Path): ToolSignature {
@@ -148,18 +150,19 @@ export class ToolCalls implements Tools, Settling {
     return tool
   }
 
-  /** Gives the input's size. */
-  private requireValid({ input: schema }: ToolSignature, name: string, input: unknown): number {
+  /** Gives the input as JSON. */
+  private requireValid({ input: schema }: ToolSignature, name: string, input: unknown): string {
     const problem = schemaProblem(schema, input)
     if (problem !== undefined)
       throw new ToolRuntimeError("InvalidToolInput", `Invalid input for tool '${name}': ${problem}`)
-    const size = Buffer.byteLength(JSON.stringify(input))
+    const text = JSON.stringify(input)
+    const size = Buffer.byteLength(text)
     if (size > MAX_INPUT_BYTES)
       throw new ToolRuntimeError(
         "InvalidToolInput",
         `Invalid input for tool '${name}': it is ${size} bytes long, and at most ${MAX_INPUT_BYTES} can be sent.`,
       )
-    return size
+    return text
   }
 
   private outcomeOf(promise: ScriptPromise): Outcome {
