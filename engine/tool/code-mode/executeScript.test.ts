@@ -58,6 +58,7 @@ describe.concurrent("a script", () => {
     ["try { await tools.shop.price({ id: 'x' }) } catch (error) { return error instanceof Error }", true],
     ["return await Promise.race([tools.shop.silent({}), tools.shop.price({ id: 1 })])", { price: 3 }],
     ["return Object.keys(tools.shop)", ["price", "broken", "confused", "silent", "untrue"]],
+    ["const f = (n) => (n === 0 ? 0 : 1 + f(n - 1)); return f(3000)", 3000],
     // More than a pipe holds at once.
     ["return (await tools.shop.price({ id: 1, note: 'x'.repeat(3000000) })).price", 3],
   ])("%s", ([code, expected]) =>

@@ -20,6 +20,9 @@ export const TOOL_CALL_CONCURRENCY = 8
 /** Of the memory for what the script holds, in megabytes. */
 export const MEMORY = 512
 
+/** For functions that call themselves, in kilobytes. Systems give a program 8 MB, but Windows less than this. */
+export const STACK = process.platform === "win32" ? 900 : 3500
+
 /** Of the arguments of all calls that run at once: the engine has to read and keep them. */
 export const MAX_INPUT_BYTES = 10 * 1024 * 1024
 

@@ -4,7 +4,7 @@ import { createRequire } from "node:module"
 import { constants, setPriority } from "node:os"
 import { dirname, join } from "node:path"
 import { fileURLToPath } from "node:url"
-import { MEMORY } from "./limits.ts"
+import { MEMORY, STACK } from "./limits.ts"
 
 const program = fileURLToPath(new URL("./script/main.ts", import.meta.url))
 
@@ -40,6 +40,7 @@ export const startScriptProcess = (): ChildProcess => {
       ...readableFolders().map((folder) => `--allow-fs-read=${join(folder, "*")}`),
       "--disable-warning=ExperimentalWarning",
       `--max-old-space-size=${MEMORY}`,
+      `--stack-size=${STACK}`,
       program,
     ],
     // The last one shows the process that the engine lives.
