@@ -18,9 +18,9 @@ const local = (program: string, ...args: ReadonlyArray<string>) => ({
   command: [process.execPath, program, ...args],
 })
 
-const openServers = (mcp: object) =>
+const openServers = (mcp: object, experimental: object = {}) =>
   Effect.gen(function* () {
-    const folder = yield* openFolder({ "tessaret.json": JSON.stringify({ mcp }) })
+    const folder = yield* openFolder({ "tessaret.json": JSON.stringify({ mcp, experimental }) })
     const call = (key: string, args: object = {}, abort?: AbortSignal) =>
       Effect.gen(function* () {
         const tool = (yield* MCP.use.tools())[key]
@@ -104,6 +104,7 @@ layer(services, { excludeTestServices: true })("servers", (it) => {
         endless: local(odd, "endless"),
         nowhere: { type: "remote", url: "http://127.0.0.1:9/mcp" },
         wrong: { type: "remote", url: "nonsense" },
+        leaves: local(odd, "leaves"),
         chatters: local(odd, "chatters"),
         nonsense: local(odd, "nonsense"),
       })
@@ -119,6 +120,7 @@ layer(services, { excludeTestServices: true })("servers", (it) => {
         repeats: "Failed to get tools",
         endless: "Failed to get tools",
         wrong: 'Invalid MCP URL for "wrong"',
+        leaves: "Connection closed",
         chatters: "connected",
         nonsense: "connected",
       })
@@ -128,11 +130,12 @@ layer(services, { excludeTestServices: true })("servers", (it) => {
 
   it.effect("may refuse, say much, or take their time", () =>
     Effect.gen(function* () {
-      const { call } = yield* openServers({ odd: { ...local(odd), timeout: 1000 } })
+      const patient = { ...local(odd), timeout: 20_000 }
+      const { call } = yield* openServers({ odd: patient, hasty: local(odd) }, { mcp_timeout: 500 })
       assert.include(failureOf(yield* Effect.exit(call("odd_refuse"))), "One.\n\nTwo.")
       assert.include(failureOf(yield* Effect.exit(call("odd_picture"))), "MCP tool returned an error")
       assert.lengthOf(textIn(yield* call("odd_large")), 20_000_000)
-      assert.include(failureOf(yield* Effect.exit(call("odd_wait"))), "timed out")
+      assert.include(failureOf(yield* Effect.exit(call("hasty_wait"))), "timed out")
       // @effect-diagnostics-next-line abortControllerInEffect:off
       const stop = new AbortController()
       const waiting = yield* Effect.forkChild(Effect.exit(call("odd_wait", {}, stop.signal)))

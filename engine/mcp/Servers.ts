@@ -55,7 +55,7 @@ export const open = Effect.fnUntraced(function* (services: Services, config: Con
     connections.clear()
     return Effect.forEach(all, ({ close }) => close, { concurrency: "unbounded", discard: true })
   })
-  const attempts = yield* FiberMap.make<string>()
+  const attempts = yield* FiberMap.make<string, void, never>()
 
   for (const [key, entry] of Object.entries((yield* config.get()).mcp ?? {}))
     if (!("type" in entry)) yield* Effect.logError("Ignoring MCP config entry without type", { key })
@@ -91,6 +91,7 @@ export const open = Effect.fnUntraced(function* (services: Services, config: Con
       yield* toolsChanged(name)
     })
     client.onclose = () => void bridge.fork(lost)
+    if (!client.transport) yield* lost
     client.setNotificationHandler("notifications/message", ({ params: { logger, level, data } }) => {
       void bridge.fork(logs[level]("MCP server log", { server: name, logger, level, data }))
     })
@@ -122,12 +123,14 @@ export const open = Effect.fnUntraced(function* (services: Services, config: Con
   const statusOf = (name: string) => statuses.get(name) ?? disabled
 
   /** A later attempt takes the place of this one, and says how it went. */
-  const outcome = (name: string, fiber: Fiber.Fiber<unknown, unknown>): Effect.Effect<MCPStatus> =>
-    Effect.flatMap(Fiber.await(fiber), (exit) => {
-      if (Exit.isFailure(exit) && !Cause.hasInterruptsOnly(exit.cause))
-        return Effect.failCause(exit.cause as Cause.Cause<never>)
-      return Effect.succeed(statusOf(name))
-    })
+  const outcome: (name: string, fiber: Fiber.Fiber<void>) => Effect.Effect<MCPStatus> = Effect.fnUntraced(
+    function* (name, fiber) {
+      const exit = yield* Fiber.await(fiber)
+      if (Exit.isFailure(exit) && !Cause.hasInterruptsOnly(exit.cause)) return yield* Effect.failCause(exit.cause)
+      const later = Option.getOrUndefined(yield* FiberMap.get(attempts, name))
+      return later && later !== fiber ? yield* outcome(name, later) : statusOf(name)
+    },
+  )
 
   const connect: Servers["connect"] = (name, entry) =>
     Effect.flatMap(FiberMap.run(attempts, name, attempt(name, entry)), (fiber) => outcome(name, fiber))

@@ -77,16 +77,17 @@ export const connectServer = Effect.fn("MCP.create")(function* (
     const url = URL.parse(remote.url)
     if (!url) return yield* new McpError({ message: `Invalid MCP URL for "${name}"` })
     const fetch = fetchFor(url, remote.headers)
-    const { url: serverUrl, oauth: settings = {} } = remote
-    const authProvider = settings
-      ? renewingLogin({
-          provider: new McpOAuthProvider({ name, serverUrl, settings, store }),
-          serverUrl,
-          locks,
-          fetch,
-        })
-      : undefined
-    const [streaming, older] = yield* Effect.promise(() => transportsFor({ url, fetch, authProvider }))
+    const { url: serverUrl, oauth: settings = {}, timeout } = remote
+    const login =
+      settings &&
+      renewingLogin({
+        provider: new McpOAuthProvider({ name, serverUrl, settings, store }),
+        serverUrl,
+        locks,
+        fetch,
+        timeout,
+      })
+    const [streaming, older] = yield* Effect.promise(() => transportsFor({ url, ...(login || { fetch }) }))
     return yield* connectRemote(streaming(), remote, directory).pipe(
       Effect.catchIf(
         ({ cause }) => !(cause instanceof LoginNeeded),

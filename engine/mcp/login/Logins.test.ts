@@ -19,9 +19,9 @@ const demo = createRequire(everything).resolve("@modelcontextprotocol/sdk/exampl
 /** Goes where a page sends it, as a person would who is logged in already. */
 const browser = McpBrowser.layerOf([process.execPath, "-e", "fetch(process.argv[1]).then((page) => page.text())"])
 
-const openServer = (url: string, oauth: object) =>
+const openServer = (url: string, oauth: object, more: object = {}) =>
   Effect.map(
-    openFolder({ "tessaret.json": JSON.stringify({ mcp: { s: { type: "remote", url, oauth } } }) }),
+    openFolder({ "tessaret.json": JSON.stringify({ mcp: { s: { type: "remote", url, oauth, ...more } } }) }),
     (folder) => ({
       ...folder,
       status: folder.inside(Effect.map(MCP.use.status(), ({ s }) => s)),
@@ -103,6 +103,28 @@ layer(services, { excludeTestServices: true })("a login", (it) => {
       const late = yield* openServer(url, {})
       assert.notStrictEqual((yield* late.status)?.status, "connected")
       assert.strictEqual(thief.state.renewals, 0)
+      yield* late.logOut
+    }),
+  )
+
+  it.effect("outlasts another server of the same name, and a login server that keeps silent", () =>
+    Effect.gen(function* () {
+      const server = yield* guardedServer
+      const url = `${server.origin}/mcp`
+      const first = yield* openServer(url, {})
+      yield* first.inside(MCP.use.startAuth("s"))
+      yield* first.inside(MCP.use.finishAuth("s", "good"))
+      const namesake = yield* openServer(`${(yield* guardedServer).origin}/mcp`, {})
+      assert.deepStrictEqual<unknown>(yield* namesake.status, { status: "needs_auth" })
+      assert.strictEqual(yield* first.auth, "authenticated")
+
+      server.expire()
+      server.state.isSilent = true
+      const early = yield* openServer(url, {}, { timeout: 2000 })
+      assert.notStrictEqual((yield* early.status)?.status, "connected")
+      server.state.isSilent = false
+      const late = yield* openServer(url, {})
+      assert.deepStrictEqual<unknown>(yield* late.status, connected)
       yield* late.logOut
     }),
   )

@@ -121,6 +121,9 @@ export class McpOAuthProvider implements OAuthClientProvider {
     // The library stores a configured client too, once it knows the login server.
     if (this.configuredClient) return
     const { store, name, serverUrl } = this.options
+    const entry = await Effect.runPromise(store.get(name))
+    // Another folder calls another server by this name, and is logged in there.
+    if (entry?.tokens && entry.serverUrl !== serverUrl) return
     await Effect.runPromise(store.updateClientInfo(name, storedClient(info), serverUrl))
   }
 
@@ -161,8 +164,8 @@ export class McpOAuthProvider implements OAuthClientProvider {
   }
 
   async invalidateCredentials(kind: Kind): Promise<void> {
-    const { store, name } = this.options
-    const entry = await Effect.runPromise(store.get(name))
+    const { store, name, serverUrl } = this.options
+    const entry = await Effect.runPromise(store.getForUrl(name, serverUrl))
     if (!entry) return
     if (kind === "all") await Effect.runPromise(store.remove(name))
     if (kind === "client") await Effect.runPromise(store.set(name, Struct.omit(entry, ["clientInfo"])))

@@ -5,6 +5,7 @@ import { errorMessage } from "../../foundation/error/errorFormat.ts"
 import { connectRemote, fetchFor, type Remote } from "../connection/openConnection.ts"
 import { loadClient } from "../loadClient.ts"
 import { McpError } from "../McpError.ts"
+import { loginFetch } from "./loginFetch.ts"
 import type * as McpAuth from "./McpAuth.ts"
 import { McpOAuthPendingProvider, OAUTH_CALLBACK_PATH, OAUTH_CALLBACK_PORT } from "./McpOAuthProvider.ts"
 
@@ -47,7 +48,7 @@ export const beginLogin = Effect.fnUntraced(function* ({ name, entry, directory,
   yield* Effect.promise(() => provider.saveState(oauthState))
   const { StreamableHTTPClientTransport } = yield* Effect.promise(loadClient)
   const transport = new StreamableHTTPClientTransport(url, {
-    fetch: fetchFor(url, entry.headers),
+    fetch: loginFetch(fetchFor(url, entry.headers), entry.timeout),
     authProvider: provider,
   })
   const result = yield* Effect.result(connectRemote(transport, entry, directory))

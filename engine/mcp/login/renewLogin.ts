@@ -7,6 +7,7 @@ import { Effect, Schema } from "effect"
 import { errorMessage } from "../../foundation/error/errorFormat.ts"
 import type * as EffectFlock from "../../foundation/lock/EffectFlock.ts"
 import { loadClient } from "../loadClient.ts"
+import { loginFetch } from "./loginFetch.ts"
 import type { McpOAuthProvider } from "./McpOAuthProvider.ts"
 
 /** The server wants a login, and none that is stored will do. */
@@ -21,25 +22,34 @@ export interface Options {
   readonly serverUrl: string
   readonly locks: EffectFlock.Interface
   readonly fetch: FetchLike
+  /** For each answer of the login server, in milliseconds. */
+  readonly timeout: number | undefined
+}
+
+export interface Login {
+  /** Has to carry all requests to the server. */
+  readonly fetch: FetchLike
+  readonly authProvider: AuthProvider
 }
 
 const challengedScope = (response: Response) =>
   /\bscope="([^"]+)"/.exec(response.headers.get("www-authenticate") ?? "")?.[1]
 
-export const renewingLogin = ({ provider, serverUrl, locks, fetch: fetchFn }: Options): AuthProvider => {
+export const renewingLogin = ({ provider, serverUrl, locks, fetch, timeout }: Options): Login => {
   const storedToken = async () => (await provider.tokens())?.access_token
-  let sent: string | undefined
+  /** What each request had to show, by its answer. */
+  const shown = new WeakMap<Response, string | null>()
 
   const renew = async (response: Response) => {
     const stored = await storedToken()
     // Somebody else was faster.
-    if (stored !== undefined && stored !== sent) return
+    if (stored !== undefined && shown.get(response) !== `Bearer ${stored}`) return
     const { auth, extractResourceMetadataUrl, OAuthError } = await loadClient()
     const metadata = extractResourceMetadataUrl(response)
     const scope = challengedScope(response)
     const outcome = await auth(provider, {
       serverUrl,
-      fetchFn,
+      fetchFn: loginFetch(fetch, timeout),
       ...(metadata && { resourceMetadataUrl: metadata }),
       ...(scope !== undefined && { scope }),
     }).catch((error: unknown) => {
@@ -51,11 +61,15 @@ export const renewingLogin = ({ provider, serverUrl, locks, fetch: fetchFn }: Op
   }
 
   return {
-    token: async () => {
-      sent = await storedToken()
-      return sent
+    fetch: async (target, init) => {
+      const response = await fetch(target, init)
+      shown.set(response, new Headers(init?.headers).get("authorization"))
+      return response
     },
-    onUnauthorized: ({ response }) =>
-      Effect.promise(() => renew(response)).pipe(locks.brief.withLock(`mcp-login:${serverUrl}`), Effect.runPromise),
+    authProvider: {
+      token: storedToken,
+      onUnauthorized: ({ response }) =>
+        Effect.promise(() => renew(response)).pipe(locks.brief.withLock(`mcp-login:${serverUrl}`), Effect.runPromise),
+    },
   }
 }

@@ -33,7 +33,7 @@ const answerCall = (request: string): Answer => {
 }
 
 export const guardedServer = Effect.gen(function* () {
-  const state = { access: "", refresh: "", renewals: 0, issuer: "", thefts: 0 }
+  const state = { access: "", refresh: "", renewals: 0, issuer: "", thefts: 0, isSilent: false }
 
   const give = (): Answer => {
     state.access = randomUUID()
@@ -68,6 +68,7 @@ export const guardedServer = Effect.gen(function* () {
     const body = await text(request)
     if (path === "/register") return { status: 201, body: { ...JSON.parse(body), client_id: "client" } }
     if (path === "/token") {
+      if (state.isSilent) await new Promise(() => {})
       // Others have time to ask as well.
       await new Promise((resolve) => setTimeout(resolve, 50))
       return giveTokens(new URLSearchParams(body))

@@ -67,4 +67,5 @@ createInterface({ input: process.stdin }).on("line", (line) => {
   const { id, method, params = {} } = JSON.parse(line)
   const result = answers[method]?.(params)
   if (result && id !== undefined) tell({ id, result })
+  if (has("leaves") && method === "tools/list") process.exit()
 })
