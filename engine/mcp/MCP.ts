@@ -13,7 +13,6 @@ import * as AppProcess from "../foundation/process/AppProcess.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import { serviceUse } from "../foundation/service/serviceUse.ts"
 import { mayLeaveTool, type Ruleset } from "../permission/PermissionRule.ts"
-import type { Live } from "./connection/connectServer.ts"
 import type { Entry } from "./connection/openConnection.ts"
 import * as Logins from "./login/Logins.ts"
 import * as McpAuth from "./login/McpAuth.ts"
@@ -142,27 +141,15 @@ export const layer = Layer.effect(
     const connected = (isNeeded: (name: string) => boolean) =>
       Effect.flatMap(servers, (known) => known.connected(isNeeded))
 
-    const live = (server: string) =>
-      Effect.map(
-        connected((name) => name === server),
-        (all) => all.get(server),
-      )
+    const only = (server: string) => connected((name) => name === server)
 
-    const timeoutOf = (server: string) => Effect.flatMap(servers, (known) => known.requestTimeout(server))
+    const request = <A>(server: string, send: Servers.Send<A>) =>
+      Effect.flatMap(servers, (known) => known.request(server, send))
 
     /** What all of them list, or one. */
-    const gather = <A>(
-      list: (server: string, live: Live, timeout: number | undefined) => Effect.Effect<Record<A>>,
-      server?: string,
-    ) =>
-      connected(server === undefined ? everybody : (name) => name === server).pipe(
-        Effect.flatMap((all) =>
-          Effect.forEach(
-            all,
-            ([name, each]) => Effect.flatMap(timeoutOf(name), (timeout) => list(name, each, timeout)),
-            { concurrency: "unbounded" },
-          ),
-        ),
+    const gather = <A>(list: (server: string) => Effect.Effect<Record<A>>, server?: string) =>
+      (server === undefined ? connected(everybody) : only(server)).pipe(
+        Effect.flatMap((all) => Effect.forEach(all.keys(), list, { concurrency: "unbounded" })),
         Effect.map(byKey),
       )
 
@@ -173,19 +160,13 @@ export const layer = Layer.effect(
     })
 
     /** One request to one server, which may have gone. */
-    const ask = <A>(
-      operation: string,
-      server: string,
-      fields: object,
-      send: (live: Live, timeout: number | undefined) => Effect.Effect<A, McpError>,
-    ) =>
+    const ask = <A>(operation: string, server: string, fields: object, send: Servers.Send<A>) =>
       Effect.gen(function* () {
-        const found = yield* live(server)
-        if (!found) {
+        if (!(yield* only(server)).has(server)) {
           yield* Effect.logWarning(`client not found for ${operation}`, { clientName: server })
           return undefined
         }
-        return yield* send(found, yield* timeoutOf(server)).pipe(
+        return yield* request(server, send).pipe(
           Effect.catch(({ message: error }) =>
             Effect.as(Effect.logError(`failed to ${operation}`, { clientName: server, ...fields, error }), undefined),
           ),
@@ -208,41 +189,30 @@ export const layer = Layer.effect(
           ),
         ),
       ),
-      callTool: Effect.fn("MCP.callTool")(function* ({ server, def }, args, abort) {
-        const found = yield* live(server)
-        if (!found) return yield* new McpError({ message: `MCP server "${server}" is not connected` })
-        return yield* McpCatalog.callTool(found.client, def.name, args, { timeout: yield* timeoutOf(server), abort })
-      }),
+      callTool: Effect.fn("MCP.callTool")(({ server, def }, args, abort) =>
+        request(server, (client, timeout) => McpCatalog.callTool(client, def.name, args, { timeout, abort })),
+      ),
       prompts: Effect.fn("MCP.prompts")(() =>
-        gather((server, { client }, timeout) =>
-          McpCatalog.fetch(server, McpCatalog.prompts(client, timeout), "prompts"),
-        ),
+        gather((server) => McpCatalog.fetch(server, request(server, McpCatalog.prompts), "prompts")),
       ),
       getPrompt: (server, promptName, args) =>
-        ask("getPrompt", server, { promptName }, ({ client }, timeout) =>
+        ask("getPrompt", server, { promptName }, (client, timeout) =>
           McpCatalog.getPrompt(client, promptName, args, timeout),
         ),
-      resources: Effect.fn("MCP.resources")((only) =>
+      resources: Effect.fn("MCP.resources")((one) =>
         gather(
-          (server, { client }, timeout) =>
-            McpCatalog.fetch(server, McpCatalog.resources(client, timeout), "resources", ({ uri }) => uri),
-          only,
+          (server) => McpCatalog.fetch(server, request(server, McpCatalog.resources), "resources", ({ uri }) => uri),
+          one,
         ),
       ),
-      resourceTemplates: Effect.fn("MCP.resourceTemplates")((only) =>
-        gather(
-          (server, { client }, timeout) =>
-            McpCatalog.fetch(
-              server,
-              McpCatalog.resourceTemplates(client, timeout),
-              "resource templates",
-              ({ uriTemplate }) => uriTemplate,
-            ),
-          only,
-        ),
+      resourceTemplates: Effect.fn("MCP.resourceTemplates")((one) =>
+        gather((server) => {
+          const templates = request(server, McpCatalog.resourceTemplates)
+          return McpCatalog.fetch(server, templates, "resource templates", ({ uriTemplate }) => uriTemplate)
+        }, one),
       ),
       readResource: (server, resourceUri) =>
-        ask("readResource", server, { resourceUri }, ({ client }, timeout) =>
+        ask("readResource", server, { resourceUri }, (client, timeout) =>
           McpCatalog.readResource(client, resourceUri, timeout),
         ),
       instructions: Effect.fn("MCP.instructions")((rules) =>

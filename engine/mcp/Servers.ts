@@ -1,5 +1,5 @@
 /** The servers of one directory: which there are, how it stands with them, and the connections. */
-import type { LoggingLevel } from "@modelcontextprotocol/client"
+import type { Client, LoggingLevel } from "@modelcontextprotocol/client"
 import { Cause, Effect, Exit, Fiber, FiberMap, Option, Schema } from "effect"
 import type * as Config from "../config/Config.ts"
 import * as ContextBridge from "../foundation/instance/ContextBridge.ts"
@@ -7,6 +7,7 @@ import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import { connectServer, type Live, type Services } from "./connection/connectServer.ts"
 import type { Entry } from "./connection/openConnection.ts"
 import * as McpCatalog from "./McpCatalog.ts"
+import { McpError } from "./McpError.ts"
 import * as mcpEvent from "./mcpEvent.ts"
 import type { MCPStatus } from "./McpStatus.ts"
 
@@ -24,10 +25,19 @@ export interface Servers {
   /** Whatever its entry says. In place of an earlier connection, and of an earlier attempt. */
   readonly connect: (name: string, entry: Entry) => Effect.Effect<MCPStatus>
   readonly disconnect: (name: string) => Effect.Effect<void>
-  readonly requestTimeout: (name: string) => Effect.Effect<number | undefined>
+  /** Asks one server. If it has been started anew since, it is connected anew. */
+  readonly request: <A>(name: string, send: Send<A>) => Effect.Effect<A, McpError>
 }
 
+export type Send<A> = (client: Client, timeout: number | undefined) => Effect.Effect<A, McpError>
+
 const disabled: MCPStatus = { status: "disabled" }
+
+/** The protocol has 404 for a connection that the server doesn't know, but many servers say 400. */
+const isForgotten = ({ cause }: McpError) => {
+  if (!(cause instanceof Error && "status" in cause)) return false
+  return cause.status === 404 || (cause.status === 400 && /session/i.test(cause.message))
+}
 
 const logs: Readonly<Record<LoggingLevel, typeof Effect.logInfo>> = {
   debug: Effect.logDebug,
@@ -135,11 +145,34 @@ export const open = Effect.fnUntraced(function* (services: Services, config: Con
   const connect: Servers["connect"] = (name, entry) =>
     Effect.flatMap(FiberMap.run(attempts, name, attempt(name, entry)), (fiber) => outcome(name, fiber))
 
-  const begin = Effect.fnUntraced(function* (name: string, entry: Entry) {
-    if (statuses.has(name)) return
-    if (entry.enabled === false) return void statuses.set(name, disabled)
+  /** Joins an attempt that is under way. */
+  const join = Effect.fnUntraced(function* (name: string, entry: Entry) {
     const running = yield* FiberMap.get(attempts, name)
     yield* Option.isSome(running) ? outcome(name, running.value) : connect(name, entry)
+  })
+
+  const begin = (name: string, entry: Entry) => {
+    if (statuses.has(name)) return Effect.void
+    return entry.enabled === false ? Effect.sync(() => statuses.set(name, disabled)) : join(name, entry)
+  }
+
+  const request: Servers["request"] = Effect.fnUntraced(function* (name, send) {
+    const entry = (yield* entries).get(name)
+    if (entry) yield* begin(name, entry)
+    const asked = connections.get(name)?.client
+    if (!entry || !asked) return yield* new McpError({ message: `MCP server "${name}" is not connected` })
+    const timeout = entry.timeout ?? (yield* config.get()).experimental?.mcp_timeout
+    const sendAnew = Effect.fnUntraced(function* (error: McpError) {
+      const forgotten = connections.get(name)
+      if (forgotten?.client === asked) {
+        // Its other requests are about to be refused as well, and have to hear why.
+        connections.set(name, { ...forgotten, close: Effect.void })
+        yield* join(name, entry)
+      }
+      const live = connections.get(name)
+      return yield* live ? send(live.client, timeout) : error
+    })
+    return yield* Effect.catchIf(send(asked, timeout), isForgotten, sendAnew)
   })
 
   const disconnect = (name: string) => Effect.andThen(FiberMap.remove(attempts, name), drop(name, disabled))
@@ -163,10 +196,7 @@ export const open = Effect.fnUntraced(function* (services: Services, config: Con
       }),
     connect,
     disconnect,
-    requestTimeout: Effect.fnUntraced(function* (name) {
-      const entry = (yield* entries).get(name)
-      return entry?.timeout ?? (yield* config.get()).experimental?.mcp_timeout
-    }),
+    request,
   }
   return servers
 })

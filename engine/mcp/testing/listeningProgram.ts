@@ -24,8 +24,8 @@ export const listeningProgram = Effect.fnUntraced(function* (
   args: ReadonlyArray<string>,
   variables: Readonly<Record<string, string>> = {},
 ) {
-  const port = yield* freePort
-  const env = { ...process.env, PORT: `${port}`, MCP_PORT: `${port}`, ...variables }
+  const port = variables["PORT"] ?? `${yield* freePort}`
+  const env = { ...process.env, PORT: port, MCP_PORT: port, ...variables }
   yield* Effect.acquireRelease(
     Effect.sync(() => spawn(process.execPath, [program, ...args], { env, stdio: "ignore" })),
     (child) => Effect.sync(() => child.kill("SIGKILL")),
