@@ -1,8 +1,11 @@
 import { assert, layer } from "@effect/vitest"
 import { Effect } from "effect"
+import { existsSync } from "node:fs"
 import { createRequire } from "node:module"
+import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import { asks, call, returned } from "../../testing/answers.ts"
+import * as Command from "../command/Command.ts"
 import { loopServices, openAgent, textOf, toolsOf } from "../testing/agentMachine.ts"
 
 const program = (file: string, ...args: ReadonlyArray<string>) => ({
@@ -45,6 +48,21 @@ layer(loopServices(), { excludeTestServices: true })("the tools of servers", (it
       const offered = model.requests[0]!.tools.filter((name) => name.startsWith("aaa"))
       assert.lengthOf(offered, 1)
       assert.lengthOf(offered[0]!, 64)
+    }),
+  )
+
+  it.effect("don't concern an agent that may use none of them: no server is started", () =>
+    Effect.gen(function* () {
+      const leaveMark = { type: "local", command: [process.execPath, "-e", 'fs.writeFileSync("started", "")'] }
+      const { ask, folder } = yield* openAgent(() => "Hello", {
+        config: { mcp: { marked: leaveMark }, permission: { "*": "deny", read: "allow" } },
+      })
+      const isStarted = () => existsSync(join(folder.root, "started"))
+      yield* ask("Hello")
+      assert.isFalse(isStarted())
+      // A command may be any server's.
+      yield* folder.inside(Command.use.list())
+      assert.isTrue(isStarted())
     }),
   )
 })
