@@ -6,12 +6,14 @@ import { Effect } from "effect"
 import type * as ConfigMCPV1 from "../../config/document/ConfigMCPV1.ts"
 import { InstallationVersion } from "../../foundation/environment/InstallationVersion.ts"
 import { sharedEnvironment } from "../../foundation/environment/sharedEnvironment.ts"
+import { boundedFetch } from "../../foundation/network/boundedFetch.ts"
 import { providerFetch } from "../../foundation/network/providerFetch.ts"
 import type * as AppProcess from "../../foundation/process/AppProcess.ts"
 import { loadClient } from "../loadClient.ts"
 import { DEFAULT_TIMEOUT } from "../McpCatalog.ts"
 import { McpError } from "../McpError.ts"
 import { closeLocal } from "./closeConnection.ts"
+import { LARGEST_MESSAGE, withLargestMessage } from "./largestMessage.ts"
 
 export type Local = typeof ConfigMCPV1.Local.Type
 export type Remote = typeof ConfigMCPV1.Remote.Type
@@ -21,9 +23,6 @@ export interface Connection {
   readonly client: Client
   readonly close: Effect.Effect<void>
 }
-
-/** One answer may hold a whole file. The library cuts off a server that says more at once, for good. */
-const LARGEST_MESSAGE = 256 * 1024 * 1024
 
 /** The library's own limit for a request would come before a longer one of ours. */
 const unlimited = 2 ** 31 - 1
@@ -72,6 +71,7 @@ export const connectLocal = Effect.fn("MCP.connectLocal")(function* (
     cwd: resolve(directory, entry.cwd ?? "."),
     env: { ...(sharedEnvironment() as Readonly<Record<string, string>>), ...entry.environment },
     stderr: "pipe",
+    // The library cuts off a server that says more at once, for good.
     maxBufferSize: LARGEST_MESSAGE,
   })
   const close = Effect.suspend(() =>
@@ -88,12 +88,16 @@ export const connectLocal = Effect.fn("MCP.connectLocal")(function* (
 /** The configured headers are for the server, not for the login server that it names. */
 export const fetchFor =
   (url: URL, headers: Readonly<Record<string, string>> = {}): FetchLike =>
-  (target, init) => {
-    if (new URL(target).origin !== url.origin) return providerFetch(target, init)
-    const all = new Headers(headers)
+  async (target, init) => {
+    const isServer = new URL(target).origin === url.origin
+    const all = new Headers(isServer ? headers : {})
     new Headers(init?.headers).forEach((value, name) => all.set(name, value))
-    return providerFetch(target, { ...init, headers: all })
+    return withLargestMessage(await providerFetch(target, { ...init, headers: all }))
   }
+
+/** A login server may keep silent, while others wait for the same login. */
+export const loginFetch = (fetch: FetchLike, timeout: number = DEFAULT_TIMEOUT): FetchLike =>
+  boundedFetch({ timeout }, fetch as typeof globalThis.fetch)
 
 export interface Access {
   readonly url: URL

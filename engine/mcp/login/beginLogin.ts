@@ -2,10 +2,9 @@
 import type { StreamableHTTPClientTransport } from "@modelcontextprotocol/client"
 import { Effect, Result, Schema } from "effect"
 import { errorMessage } from "../../foundation/error/errorFormat.ts"
-import { connectRemote, fetchFor, type Remote } from "../connection/openConnection.ts"
+import { connectRemote, fetchFor, loginFetch, type Remote } from "../connection/openConnection.ts"
 import { loadClient } from "../loadClient.ts"
 import { McpError } from "../McpError.ts"
-import { loginFetch } from "./loginFetch.ts"
 import type * as McpAuth from "./McpAuth.ts"
 import { McpOAuthPendingProvider, OAUTH_CALLBACK_PATH, OAUTH_CALLBACK_PORT } from "./McpOAuthProvider.ts"
 

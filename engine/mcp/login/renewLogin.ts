@@ -6,8 +6,8 @@ import type { AuthProvider, FetchLike } from "@modelcontextprotocol/client"
 import { Effect, Schema } from "effect"
 import { errorMessage } from "../../foundation/error/errorFormat.ts"
 import type * as EffectFlock from "../../foundation/lock/EffectFlock.ts"
+import { loginFetch } from "../connection/openConnection.ts"
 import { loadClient } from "../loadClient.ts"
-import { loginFetch } from "./loginFetch.ts"
 import type { McpOAuthProvider } from "./McpOAuthProvider.ts"
 
 /** The server wants a login, and none that is stored will do. */
