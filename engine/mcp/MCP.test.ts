@@ -39,6 +39,16 @@ const until = (isSo: Effect.Effect<boolean>) =>
     while (!(yield* isSo)) yield* Effect.sleep(10)
   }).pipe(Effect.timeout("5 seconds"))
 
+/** Grows with each change of tools that clients hear of. */
+const toolChanges = Effect.gen(function* () {
+  const heard: Array<unknown> = []
+  const stop = yield* EventV2.use.listen(({ type, data }) =>
+    Effect.sync(() => void (type === "mcp.tools.changed" && heard.push(data))),
+  )
+  yield* Effect.addFinalizer(() => stop)
+  return heard
+})
+
 const services = Layer.provideMerge(engineServices([MCP.node, EventV2.node]), Logger.layer([]))
 
 layer(services, { excludeTestServices: true })("servers", (it) => {
@@ -150,11 +160,7 @@ layer(services, { excludeTestServices: true })("servers", (it) => {
   it.effect("that change or die are noticed, once", () =>
     Effect.gen(function* () {
       const { call, inside, status } = yield* openServers({ odd: local(odd) })
-      const heard: Array<unknown> = []
-      const listening = EventV2.use.listen(({ type, data }) =>
-        Effect.sync(() => void (type === "mcp.tools.changed" && heard.push(data))),
-      )
-      yield* Effect.asVoid(listening)
+      const heard = yield* toolChanges
       yield* call("odd_grow")
       yield* until(Effect.sync(() => heard.length === 1))
       assert.property(yield* inside(MCP.use.tools()), "odd_grown")
@@ -172,6 +178,17 @@ layer(services, { excludeTestServices: true })("servers", (it) => {
       assert.lengthOf(heard, 2)
       const unknown = yield* Effect.flip(inside(MCP.use.connect("nobody")))
       assert.deepInclude(unknown, { _tag: "MCP.NotFoundError", name: "nobody" })
+    }),
+  )
+
+  it.effect("that announce other tools without end are heard now and then", () =>
+    Effect.gen(function* () {
+      const { status } = yield* openServers({ odd: local(odd, "restless") })
+      const heard = yield* toolChanges
+      yield* status
+      yield* until(Effect.sync(() => heard.length > 1))
+      yield* Effect.sleep(1000)
+      assert.isBelow(heard.length, 10)
     }),
   )
 

@@ -39,6 +39,9 @@ const isForgotten = ({ cause }: McpError) => {
   return cause.status === 404 || (cause.status === 400 && /session/i.test(cause.message))
 }
 
+/** Some servers announce other tools whenever they are asked for them, and would keep the engine busy for ever. */
+const ANNOUNCEMENT_PAUSE = "200 millis"
+
 const logs: Readonly<Record<LoggingLevel, typeof Effect.logInfo>> = {
   debug: Effect.logDebug,
   info: Effect.logInfo,
@@ -93,7 +96,11 @@ export const open = Effect.fnUntraced(function* (services: Services, config: Con
       statuses.set(name, { status: "failed", error: "Connection closed" })
       return Effect.andThen(Effect.logWarning("MCP connection closed", { server: name }), toolsChanged(name))
     })
+    let announced = 0
     const relist = Effect.gen(function* () {
+      const announcement = ++announced
+      yield* Effect.sleep(ANNOUNCEMENT_PAUSE)
+      if (announcement !== announced) return
       const tools = current() && (yield* McpCatalog.defs(client, timeout))
       const live = current()
       if (!tools || !live) return

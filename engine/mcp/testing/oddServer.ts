@@ -10,6 +10,8 @@ const has = (habit: string) => habits.has(habit)
 
 const tell = (message: object) => process.stdout.write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`)
 
+const announceTools = () => tell({ method: "notifications/tools/list_changed" })
+
 const tool = (name: string, more: object = {}) => ({ name, inputSchema: { type: "object" }, ...more })
 
 /** A cursor too many, or a schema that makes no sense. */
@@ -33,7 +35,7 @@ const calls: Readonly<Record<string, () => object | undefined>> = {
   die: () => process.exit(1),
   grow: () => {
     habits.add("grown")
-    tell({ method: "notifications/tools/list_changed" })
+    announceTools()
     return text("done")
   },
   wait: () => undefined,
@@ -67,5 +69,7 @@ createInterface({ input: process.stdin }).on("line", (line) => {
   const { id, method, params = {} } = JSON.parse(line)
   const result = answers[method]?.(params)
   if (result && id !== undefined) tell({ id, result })
-  if (has("leaves") && method === "tools/list") process.exit()
+  if (method !== "tools/list") return
+  if (has("leaves")) process.exit()
+  if (has("restless")) setTimeout(announceTools, 5)
 })
