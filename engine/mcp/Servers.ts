@@ -6,6 +6,7 @@ import * as ContextBridge from "../foundation/instance/ContextBridge.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import { connectServer, type Live, type Services } from "./connection/connectServer.ts"
 import type { Entry } from "./connection/openConnection.ts"
+import { LoginNeeded } from "./login/renewLogin.ts"
 import * as McpCatalog from "./McpCatalog.ts"
 import { McpError } from "./McpError.ts"
 import * as mcpEvent from "./mcpEvent.ts"
@@ -25,7 +26,7 @@ export interface Servers {
   /** Whatever its entry says. In place of an earlier connection, and of an earlier attempt. */
   readonly connect: (name: string, entry: Entry) => Effect.Effect<MCPStatus>
   readonly disconnect: (name: string) => Effect.Effect<void>
-  /** Asks one server. If it has been started anew since, it is connected anew. */
+  /** Asks one server. If it doesn't know the connection any more, it is connected anew, or its status says why not. */
   readonly request: <A>(name: string, send: Send<A>) => Effect.Effect<A, McpError>
 }
 
@@ -33,8 +34,11 @@ export type Send<A> = (client: Client, timeout: number | undefined) => Effect.Ef
 
 const disabled: MCPStatus = { status: "disabled" }
 
-/** The protocol has 404 for a connection that the server doesn't know, but many servers say 400. */
+/**
+ * The server doesn't know the connection any more, or its login. The protocol has 404 for the first, but many servers say 400.
+ */
 const isForgotten = ({ cause }: McpError) => {
+  if (cause instanceof LoginNeeded) return true
   if (!(cause instanceof Error && "status" in cause)) return false
   return cause.status === 404 || (cause.status === 400 && /session/i.test(cause.message))
 }

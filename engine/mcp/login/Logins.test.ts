@@ -64,8 +64,8 @@ layer(services, { excludeTestServices: true })("a login", (it) => {
 
   it.effect("by a code that somebody brings may take several attempts", () =>
     Effect.gen(function* () {
-      const { origin } = yield* guardedServer
-      const { inside, logOut, auth } = yield* openServer(`${origin}/mcp`, {})
+      const server = yield* guardedServer
+      const { inside, logOut, auth, status } = yield* openServer(`${server.origin}/mcp`, {})
       const early = yield* Effect.flip(inside(MCP.use.finishAuth("s", "good")))
       assert.include(early.message, "No pending OAuth flow for MCP server: s")
       const { authorizationUrl, oauthState } = yield* inside(MCP.use.startAuth("s"))
@@ -74,6 +74,12 @@ layer(services, { excludeTestServices: true })("a login", (it) => {
       assert.include("error" in refused ? refused.error : "", "OAuth completion failed: ")
       assert.deepStrictEqual<unknown>(yield* inside(MCP.use.finishAuth("s", "good")), connected)
       assert.strictEqual(yield* auth, "authenticated")
+
+      const { s_look: look } = yield* inside(MCP.use.tools())
+      server.expire()
+      server.state.refresh = "revoked"
+      assert.strictEqual((yield* Effect.flip(inside(MCP.use.callTool(look!, {})))).message, "Unauthorized")
+      assert.deepStrictEqual<unknown>(yield* status, { status: "needs_auth" })
       yield* logOut
     }),
   )
