@@ -1,6 +1,7 @@
 /** The plugins that come with the engine, in load order. */
 import { Effect, Layer } from "effect"
 import { CodexAuthPlugin } from "../auth/CodexAuthPlugin.ts"
+import { CopilotAuthPlugin } from "../auth/CopilotAuthPlugin.ts"
 import { DigitalOceanAuthPlugin } from "../auth/DigitalOceanAuthPlugin.ts"
 import { AzureAuthPlugin, CloudflareAIGatewayAuthPlugin, CloudflareWorkersAuthPlugin } from "../auth/keyPlugins.ts"
 import { loginSettings } from "../auth/LoginSettings.ts"
@@ -18,10 +19,11 @@ const layerWith = (openPage: LoginTools.LoginTools["openPage"]) =>
   Layer.effect(
     InternalPlugins.Service,
     Effect.gen(function* () {
-      const { openai, digitalocean, snowflake, xai } = yield* Effect.orDie(loginSettings)
+      const { openai, github, digitalocean, snowflake, xai } = yield* Effect.orDie(loginSettings)
       const tools = yield* LoginTools.make(openPage)
       const plugins = {
         CodexAuthPlugin: CodexAuthPlugin(tools, openai),
+        CopilotAuthPlugin: CopilotAuthPlugin(tools, github),
         ModalPlugin: ModalPlugin(tools),
         CloudflareWorkersAuthPlugin,
         CloudflareAIGatewayAuthPlugin,

@@ -1,6 +1,7 @@
 import { Effect, Layer } from "effect"
-import { createServer } from "node:http"
+import { createServer, type IncomingMessage } from "node:http"
 import type { AddressInfo } from "node:net"
+import { text } from "node:stream/consumers"
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest"
 import { internalPluginsWith } from "../app/internalPlugins.ts"
 import { generatePKCE } from "../foundation/login/pkce.ts"
@@ -27,6 +28,7 @@ const providerOf = (id: string, models: CataluxDocument[string]["models"] = {}, 
 const catalogue: CataluxDocument = {
   ...(snapshot as CataluxDocument),
   ...providerOf("digitalocean"),
+  ...providerOf("github-copilot", { "gpt-4o": { id: "gpt-4o", name: "GPT" }, "gpt-3": { id: "gpt-3", name: "Old" } }),
   ...providerOf("snowflake-cortex", { "claude-sonnet-4-5": { id: "claude-sonnet-4-5", name: "Claude" } }),
 }
 
@@ -182,6 +184,76 @@ describe("people log in", () => {
     expect((await finished).body).toBe(true)
     await expectAnswer(engine, folder)
     expect(await server.knows(tokenOf(engine))).toBe(true)
+  })
+
+  it("to GitHub Copilot, which lists its models", async () => {
+    const listed = (id: string, model_picker_enabled: boolean) => ({
+      id,
+      name: `${id} there`,
+      version: `${id}-2026-01-01`,
+      model_picker_enabled,
+      supported_endpoints: ["/chat/completions"],
+      capabilities: {
+        family: "gpt",
+        limits: { max_prompt_tokens: 100_000, max_output_tokens: 8000 },
+        supports: { tool_calls: true },
+      },
+    })
+    let modelURL = ""
+    const tokens = { "/login/device/code": "/device/code", "/login/oauth/access_token": "/token" }
+    const forward = async (address: string, { headers }: IncomingMessage, body: string | URLSearchParams) => {
+      const { authorization = "", "x-initiator": initiator = "" } = headers
+      const answer = await fetch(address, {
+        method: "POST",
+        body,
+        headers: { ...(authorization && { authorization }), "x-initiator": String(initiator) },
+      })
+      return answer.text()
+    }
+    await using server = await openAuthorizationServer({
+      clientID: "tessaret",
+      routes: deviceRoutes,
+      scopes: ["read:user"],
+      before: async (request, response, origin) => {
+        const { url = "" } = request
+        const [, path] = url.split("/copilot")
+        if (path === "/models") {
+          const data = [listed("gpt-4o", true), listed("gpt-4.1", false), { id: "damaged" }]
+          response.end(JSON.stringify({ data }))
+          return true
+        }
+        const target = tokens[url as keyof typeof tokens]
+        if (!target && !path) return false
+        const body = await text(request)
+        // GitHub answers its refusals as successes.
+        const answer = target
+          ? await forward(origin + target, request, new URLSearchParams(JSON.parse(body)))
+          : await forward(modelURL + path, request, body)
+        response.writeHead(200, { "content-type": target ? "application/json" : "text/event-stream" }).end(answer)
+        return true
+      },
+    })
+    await using engine = await openEngine((url) => {
+      modelURL = url
+      return {
+        TESSARET_GITHUB_CLIENT_ID: "tessaret",
+        TESSARET_GITHUB_URL: server.origin,
+        TESSARET_COPILOT_API_URL: `${server.origin}/copilot`,
+      }
+    })
+    const folder = engine.folder({ "tessaret.json": JSON.stringify({ model: "github-copilot/gpt-4o" }) })
+    const { body: login } = await begin(engine, folder, "github-copilot")
+    const code = login.instructions.replace("Enter code: ", "")
+    await server.visit(`${login.url}?user_code=${code}`)
+    expect((await finish(engine, folder, "github-copilot")).body).toBe(true)
+    await expectAnswer(engine, folder)
+    const { headers } = await engine.model.received(({ purpose }) => purpose === "turn")
+    expect(await server.knows(headers["authorization"]?.replace("Bearer ", ""))).toBe(true)
+    expect(headers["x-initiator"]).toBe("user")
+    expect(await engine.model.received(({ purpose }) => purpose === "title")).toMatchObject({ model: "gpt-4.1" })
+    const { body } = await engine.ask(folder, "GET /provider")
+    const { models } = body.all.find(({ id }: { id: string }) => id === "github-copilot")
+    expect(Object.values(models)).toMatchObject([{ id: "gpt-4o", name: "GPT", limit: { context: 100_000 } }])
   })
 
   it("to Snowflake at their own account", async () => {
