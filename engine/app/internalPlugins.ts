@@ -21,8 +21,8 @@ const layerWith = (openPage: LoginTools.LoginTools["openPage"]) =>
     Effect.gen(function* () {
       const { openai, github, digitalocean, snowflake, xai } = yield* Effect.orDie(loginSettings)
       const tools = yield* LoginTools.make(openPage)
-      const plugins = {
-        CodexAuthPlugin: CodexAuthPlugin(tools, openai),
+      const pluginsWith = (hasWebSockets: boolean) => ({
+        CodexAuthPlugin: CodexAuthPlugin(tools, openai, hasWebSockets),
         CopilotAuthPlugin: CopilotAuthPlugin(tools, github),
         ModalPlugin: ModalPlugin(tools),
         CloudflareWorkersAuthPlugin,
@@ -31,8 +31,12 @@ const layerWith = (openPage: LoginTools.LoginTools["openPage"]) =>
         DigitalOceanAuthPlugin: DigitalOceanAuthPlugin(tools, digitalocean),
         SnowflakeCortexAuthPlugin: SnowflakeCortexAuthPlugin(tools, snowflake),
         XaiAuthPlugin: XaiAuthPlugin(tools, xai),
-      }
-      return () => Object.entries(plugins).map(([name, server]) => ({ name, server }))
+      })
+      return ({ experimentalWebSockets: asked }) =>
+        Object.entries(pluginsWith(InternalPlugins.experimentalWebSocketsEnabled(asked))).map(([name, server]) => ({
+          name,
+          server,
+        }))
     }),
   )
 

@@ -7,6 +7,11 @@ import { LoginError } from "../foundation/login/LoginError.ts"
 import { generatePKCE, generateState } from "../foundation/login/pkce.ts"
 import { pollDeviceCode, type Progress } from "../foundation/login/pollDeviceCode.ts"
 import type { ServerPlugin } from "../plugin/PluginHooks.ts"
+import {
+  createWebSocketFetch,
+  TITLE_HEADER,
+  type WebSocketFetch,
+} from "../provider/client/socket/createWebSocketFetch.ts"
 import { userAgent } from "../provider/loader/Loader.ts"
 import type * as ProviderV1 from "../provider/ProviderV1.ts"
 import { accountIdOf } from "./chatgpt/accountIdOf.ts"
@@ -34,8 +39,16 @@ const loginOf = (tokens: Tokens, { refresh, accountId }: Partial<OauthLogin> = {
 const isOpenAI = (model: unknown) => (model as ProviderV1.Model).providerID === provider
 
 export const CodexAuthPlugin =
-  (tools: LoginTools, { clientID: client_id, issuer, codexEndpoint, api }: LoginSettings["openai"]): ServerPlugin =>
+  (
+    tools: LoginTools,
+    { clientID: client_id, issuer, codexEndpoint, api }: LoginSettings["openai"],
+    hasWebSockets: boolean,
+  ): ServerPlugin =>
   () => {
+    /** Once the directory has a login or a key for OpenAI. */
+    let sockets: WebSocketFetch | undefined
+    const isOwn = (url: URL) => isAt(url, api) || isAt(url, codexEndpoint)
+
     const exchange = Effect.fnUntraced(function* (code: string, redirect_uri: string, code_verifier: string) {
       const form = { grant_type: "authorization_code", code, redirect_uri, client_id, code_verifier }
       const answer = yield* askProvider(`${issuer}/oauth/token`, { form })
@@ -104,12 +117,14 @@ export const CodexAuthPlugin =
         provider,
         methods: [...logins, { type: "api", label: "Manually enter API Key" }],
         loader: async (auth) => {
-          if ((await auth())?.type !== "oauth") return undefined
+          if (hasWebSockets) sockets ??= createWebSocketFetch({ isAllowed: isOwn })
+          if ((await auth())?.type !== "oauth") return sockets && { fetch: sockets }
           const fetch = authorizedFetch(tools, {
             provider,
             renew,
             margin: 0,
-            isOwn: (url) => isAt(url, api) || isAt(url, codexEndpoint),
+            isOwn,
+            ...(sockets && { send: sockets }),
             headers: ({ accountId }): Record<string, string> => (accountId ? { "ChatGPT-Account-Id": accountId } : {}),
             redirect: ({ pathname }) =>
               /\/v1\/responses|\/chat\/completions/.test(pathname) ? codexEndpoint : undefined,
@@ -117,14 +132,19 @@ export const CodexAuthPlugin =
           return { apiKey: OAUTH_DUMMY_KEY, fetch }
         },
       },
-      "chat.headers": ({ model, sessionID }, { headers }) => {
+      "chat.headers": ({ model, sessionID, agent }, { headers }) => {
         if (!isOpenAI(model)) return
         Object.assign(headers, { originator, "User-Agent": userAgent(), "session-id": sessionID })
+        if (sockets && agent === "title") headers[TITLE_HEADER] = "true"
       },
       "chat.params": ({ model }, output) => {
         if (isOpenAI(model)) output.maxOutputTokens = undefined
       },
+      event: ({ event: { type, properties } }) => {
+        if (type === "session.deleted") sockets?.remove((properties as { readonly sessionID: string }).sessionID)
+      },
       dispose: async () => {
+        sockets?.close()
         await Promise.all([inBrowser.dispose(), withCode.dispose()])
       },
     }

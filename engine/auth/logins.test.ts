@@ -136,7 +136,7 @@ describe("people log in", () => {
     expect((await finish(engine, folder, "openai")).body).toBe(true)
     await expectAnswer(engine, folder)
     expect(await server.knows(tokenOf(engine))).toBe(true)
-    expect(headersOf(engine)).toMatchObject({ originator: "tessaret" })
+    expect(headersOf(engine)).toMatchObject({ originator: "tessaret", upgrade: "websocket" })
     await expect(fetch("http://localhost:1455/")).rejects.toThrow()
     // The finished login can't be stored over a renewed one.
     expect((await finish(engine, folder, "openai")).body).toEqual({

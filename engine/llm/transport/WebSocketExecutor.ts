@@ -1,7 +1,7 @@
 /** Opens WebSockets to providers, through the user's proxy. Each serves one request. */
 import { Cause, Context, Effect, Layer, Queue, Stream } from "effect"
 import type { CloseEvent, ErrorEvent, MessageEvent, WebSocket } from "ws"
-import { getProxyForUrl } from "../../foundation/network/ProxyEnv.ts"
+import { openWebSocket } from "../../foundation/network/openWebSocket.ts"
 import { redactUrl } from "../http/redaction.ts"
 import { LLMError, Transport } from "../LLMError.ts"
 
@@ -113,20 +113,10 @@ export const fromWebSocket = (socket: WebSocket, url: string): Effect.Effect<Web
     }
   })
 
-const connect = async (url: string, headers: Readonly<Record<string, string>>): Promise<WebSocket> => {
-  // Few providers need them, and the engine's start doesn't wait for them.
-  const { WebSocket } = await import("ws")
-  const proxy = getProxyForUrl(url)
-  const agent = proxy ? new (await import("https-proxy-agent")).HttpsProxyAgent(proxy) : undefined
-  const socket = new WebSocket(url, { headers: { ...headers }, ...(agent && { agent }) })
-  // An error that nobody listens to, such as that of a connection given up, would end the process.
-  return socket.on("error", () => {})
-}
-
 export const make: Interface = {
   open: Effect.fn("WebSocketExecutor.open")(function* (url, headers) {
     const socket = yield* Effect.tryPromise({
-      try: () => connect(url, headers),
+      try: () => openWebSocket(url, headers),
       catch: (error) => failure(url, "open", "open", thrown(error, "Failed to construct WebSocket")),
     })
     return yield* fromWebSocket(socket, url)

@@ -1,0 +1,13 @@
+import type { WebSocket } from "ws"
+import { getProxyForUrl } from "./ProxyEnv.ts"
+
+/** Begins to open a WebSocket, through the proxy that the user has for requests to the same server. */
+export const openWebSocket = async (url: string, headers: Readonly<Record<string, string>>): Promise<WebSocket> => {
+  // Few providers need them, and the engine's start doesn't wait for them.
+  const { WebSocket } = await import("ws")
+  const proxy = getProxyForUrl(url.replace(/^ws/i, "http"))
+  const agent = proxy ? new (await import("https-proxy-agent")).HttpsProxyAgent(proxy) : undefined
+  const socket = new WebSocket(url, { headers: { ...headers }, ...(agent && { agent }) })
+  // An error that nobody listens to, such as that of a connection given up, would end the process.
+  return socket.on("error", () => {})
+}

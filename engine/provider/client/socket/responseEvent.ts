@@ -1,0 +1,68 @@
+/** What a message of the socket means for the answer that it belongs to. */
+import { Predicate } from "effect"
+
+type Fields = Readonly<Record<string, unknown>>
+
+/** An error that would have been an HTTP answer of its own. */
+export interface Refusal {
+  readonly status: number
+  readonly headers: Readonly<Record<string, string>>
+  readonly body: string
+  readonly message: string
+}
+
+const CONNECTION_LIMIT_REACHED_CODE = "websocket_connection_limit_reached"
+
+const fieldsOf = (value: unknown): Fields => (Predicate.isObject(value) ? (value as Fields) : {})
+
+const isPlain = (value: unknown) => ["string", "number", "boolean"].includes(typeof value)
+
+const parseWrappedError = (event: Fields, body: string): Refusal | undefined => {
+  const status = [event["status"], event["status_code"]].find((value) => typeof value === "number")
+  if (status === undefined || (status >= 200 && status < 300)) return undefined
+  const headers = Object.entries(fieldsOf(event["headers"])).filter(([, value]) => isPlain(value))
+  const { message } = fieldsOf(event["error"])
+  return {
+    status,
+    headers: Object.fromEntries(headers.map(([name, value]) => [name.toLowerCase(), String(value)])),
+    body,
+    message: typeof message === "string" ? message : String(status),
+  }
+}
+
+export type ResponseEvent =
+  | { readonly is: "part" }
+  /** The answer is complete, or the model has stopped early. */
+  | { readonly is: "end"; readonly isComplete: boolean }
+  | { readonly is: "refusal"; readonly refusal: Refusal }
+  /** The server gives this connection up. */
+  | { readonly is: "limit"; readonly message: string }
+
+const parse = (text: string): Fields => {
+  try {
+    return fieldsOf(JSON.parse(text))
+  } catch {
+    return {}
+  }
+}
+
+export const readEvent = (text: string): ResponseEvent => {
+  const event = parse(text)
+  switch (event["type"]) {
+    case "response.completed":
+    case "response.done":
+      return { is: "end", isComplete: true }
+    case "response.failed":
+    case "response.incomplete":
+      return { is: "end", isComplete: false }
+    case "error": {
+      const { code, message } = fieldsOf(event["error"])
+      if (code === CONNECTION_LIMIT_REACHED_CODE)
+        return { is: "limit", message: typeof message === "string" ? message : code }
+      const refusal = parseWrappedError(event, text)
+      return refusal ? { is: "refusal", refusal } : { is: "end", isComplete: false }
+    }
+    default:
+      return { is: "part" }
+  }
+}

@@ -1,0 +1,117 @@
+/** Asks for one answer over an open socket. It looks to the model's client as if it came over HTTP. */
+import { APICallError } from "@ai-sdk/provider"
+import type { RawData, WebSocket } from "ws"
+import { ResponseStreamError } from "../../../foundation/network/boundedFetch.ts"
+import { closeMessage } from "./connectResponsesWebSocket.ts"
+import { readEvent, type Refusal } from "./responseEvent.ts"
+
+/** Only after a complete answer can the socket serve another request. */
+export type Ending = "complete" | "incomplete" | "broken" | "aborted"
+
+interface Options {
+  readonly socket: WebSocket
+  readonly body: object
+  /** In milliseconds. */
+  readonly idleTimeout: number
+  readonly signal?: AbortSignal | null | undefined
+  readonly onEnd: (ending: Ending) => void
+}
+
+interface Streamed {
+  readonly response: Response
+  /** What came first: an event, a refusal, or the end of the connection. Fails when the request is aborted before. */
+  readonly first: Promise<"event" | "broken" | Refusal>
+}
+
+const encoder = new TextEncoder()
+
+const serverSentEvent = (text: string) =>
+  encoder.encode(
+    text
+      .split(/\r?\n/)
+      .map((line) => `data: ${line}\n`)
+      .join("") + "\n",
+  )
+
+export const streamResponsesWebSocket = ({ socket, body, idleTimeout, signal, onEnd }: Options): Streamed => {
+  const first = Promise.withResolvers<"event" | "broken" | Refusal>()
+  let reply: ReadableStreamDefaultController<Uint8Array>
+  let silence: NodeJS.Timeout | undefined
+  let isOver = false
+
+  const end = (ending: Ending, close: () => void) => {
+    if (isOver) return
+    isOver = true
+    clearTimeout(silence)
+    socket.off("message", receive).off("error", onError).off("close", onClose)
+    signal?.removeEventListener("abort", abort)
+    onEnd(ending)
+    close()
+  }
+
+  const fail = (message: string) =>
+    end("broken", () => {
+      first.resolve("broken")
+      reply.error(new ResponseStreamError(message))
+    })
+
+  const expect = (what: string) => {
+    clearTimeout(silence)
+    if (!isOver) silence = setTimeout(() => fail(`idle timeout ${what}`), idleTimeout)
+  }
+
+  const refuse = (refusal: Refusal) =>
+    end("incomplete", () => {
+      const { status: statusCode, headers: responseHeaders, body: responseBody, message } = refusal
+      first.resolve(refusal)
+      const facts = { url: socket.url, requestBodyValues: body, statusCode, responseHeaders, responseBody }
+      reply.error(new APICallError({ message, ...facts }))
+    })
+
+  const receive = (data: RawData, isBinary: boolean) => {
+    if (isBinary) return fail("Unexpected binary WebSocket frame")
+    const text = String(data)
+    const event = readEvent(text)
+    if (event.is === "limit") return fail(event.message)
+    if (event.is === "refusal") return refuse(event.refusal)
+    first.resolve("event")
+    reply.enqueue(serverSentEvent(text))
+    if (event.is === "part") return expect("waiting for websocket")
+    return end(event.isComplete ? "complete" : "incomplete", () => {
+      reply.enqueue(serverSentEvent("[DONE]"))
+      reply.close()
+    })
+  }
+
+  const onError = ({ message }: Error) => fail(message)
+  const onClose = (code: number, reason: Buffer) =>
+    fail(closeMessage("WebSocket closed before response.completed", code, reason))
+
+  /** Whoever has set a limit finds its own reason again. */
+  const abort = () =>
+    end("aborted", () => {
+      first.reject(signal?.reason)
+      reply.error(signal?.reason)
+    })
+
+  const stream = new ReadableStream<Uint8Array>({
+    start: (controller) => {
+      reply = controller
+    },
+    cancel: () => end("aborted", () => first.resolve("broken")),
+  })
+  socket.on("message", receive).on("error", onError).on("close", onClose)
+  signal?.addEventListener("abort", abort)
+  if (signal?.aborted) abort()
+  else {
+    expect("sending websocket request")
+    const { stream: _, background: __, ...request } = body as Readonly<Record<string, unknown>>
+    socket.send(JSON.stringify({ type: "response.create", ...request }), (error) =>
+      error ? fail(error.message) : expect("waiting for websocket"),
+    )
+  }
+  return {
+    response: new Response(stream, { headers: { "content-type": "text/event-stream" } }),
+    first: first.promise,
+  }
+}
