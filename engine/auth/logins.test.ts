@@ -4,7 +4,9 @@ import type { AddressInfo } from "node:net"
 import { text } from "node:stream/consumers"
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest"
 import { internalPluginsWith } from "../app/internalPlugins.ts"
+import { createTessaretClient } from "../client/createTessaretClient.ts"
 import { generatePKCE } from "../foundation/login/pkce.ts"
+import * as EngineAccess from "../plugin/EngineAccess.ts"
 import * as InternalPlugins from "../plugin/InternalPlugins.ts"
 import type { CataluxDocument } from "../provider/catalog/CataluxDocument.ts"
 import * as Catalux from "../provider/catalog/Catalux.ts"
@@ -32,15 +34,24 @@ const catalogue: CataluxDocument = {
   ...providerOf("snowflake-cortex", { "claude-sonnet-4-5": { id: "claude-sonnet-4-5", name: "Claude" } }),
 }
 
-/** An engine with its own logins. */
-const openEngine = (environment: NonNullable<Settings["environment"]>, openPage: (url: string) => void = () => {}) =>
-  openServer([[() => true, "Here I am."]], {
+/** An engine with its own logins, which reach it as plugins do. */
+const openEngine = async (
+  environment: NonNullable<Settings["environment"]>,
+  openPage: (url: string) => void = () => {},
+) => {
+  let url: URL | undefined
+  const access = { url: () => url, fetch, headers: () => undefined, createTessaretClient }
+  const engine = await openServer([[() => true, "Here I am."]], {
     environment,
     replacements: [
       [InternalPlugins.node, internalPluginsWith(openPage)],
       [Catalux.node, Layer.mock(Catalux.Service, { get: () => Effect.succeed(catalogue) })],
+      [EngineAccess.node, Layer.succeed(EngineAccess.Service, { server: () => Effect.succeed(access) })],
     ],
   })
+  url = new URL(engine.baseUrl)
+  return engine
+}
 
 /** A folder in which the provider's models are the scripted one. */
 const folderFor = (engine: Engine, provider: string, model: string) =>
@@ -51,8 +62,8 @@ const folderFor = (engine: Engine, provider: string, model: string) =>
     }),
   })
 
-const prompt = async (engine: Engine, folder: string) => {
-  const { body: session } = await engine.ask(folder, "POST /session")
+const prompt = async (engine: Engine, folder: string, settings: object = {}) => {
+  const { body: session } = await engine.ask(folder, "POST /session", settings)
   const { body } = await engine.ask(folder, `POST /session/${session.id}/message`, {
     parts: [{ type: "text", text: "Hello" }],
   })
@@ -250,6 +261,10 @@ describe("people log in", () => {
     const { headers } = await engine.model.received(({ purpose }) => purpose === "turn")
     expect(await server.knows(headers["authorization"]?.replace("Bearer ", ""))).toBe(true)
     expect(headers["x-initiator"]).toBe("user")
+    const { body: sessions } = await engine.ask(folder, "GET /session")
+    // An agent has started this one.
+    expect(await prompt(engine, folder, { parentID: sessions[0].id })).toBe("Here I am.")
+    expect(headersOf(engine)["x-initiator"]).toBe("agent")
     expect(await engine.model.received(({ purpose }) => purpose === "title")).toMatchObject({ model: "gpt-4.1" })
     const { body } = await engine.ask(folder, "GET /provider")
     const { models } = body.all.find(({ id }: { id: string }) => id === "github-copilot")
@@ -309,6 +324,21 @@ describe("people log in", () => {
     expect(asked).toEqual(["Bearer token-of-the-person"])
     server.close()
   })
+})
+
+it("a key for OpenAI is used over a socket too, but only at OpenAI", async () => {
+  for (const isAtOpenAI of [true, false]) {
+    await using engine = await openEngine((modelURL) => (isAtOpenAI ? { TESSARET_OPENAI_API_URL: modelURL } : {}))
+    const folder = folderFor(engine, "openai", "gpt-5.5")
+    await engine.ask(folder, "PUT /auth/openai", { type: "api", key: "key-of-the-person" })
+    await expectAnswer(engine, folder)
+    expect(tokenOf(engine)).toBe("key-of-the-person")
+    const { headers } = await engine.model.received(({ purpose }) => purpose === "turn")
+    expect(headers["upgrade"]).toBe(isAtOpenAI ? "websocket" : undefined)
+    const title = await engine.model.received(({ purpose }) => purpose === "title")
+    expect(title.headers).not.toHaveProperty("upgrade")
+    expect(title.headers).not.toHaveProperty("x-tessaret-title")
+  }
 })
 
 describe("a login", () => {

@@ -1,4 +1,4 @@
-import type { LanguageModelV4Prompt } from "@ai-sdk/provider"
+import type { LanguageModelV4Prompt, LanguageModelV4StreamPart } from "@ai-sdk/provider"
 import { describe, expect, it } from "vitest"
 import { convertToOpenAICompatibleChatMessages } from "./chatMessages.ts"
 import { createOpenaiCompatible } from "./createOpenaiCompatible.ts"
@@ -35,7 +35,8 @@ describe("the reasoning of a model at Copilot", () => {
   ])("comes sealed %s, and goes back as it came", async (_, deltas) => {
     const { asked, client } = answering(...deltas.map((one) => delta(one)), delta({}, "stop"))
     const { stream } = await client.chat("claude").doStream({ prompt: question })
-    const parts = await Array.fromAsync(stream)
+    const parts: Array<LanguageModelV4StreamPart> = []
+    for await (const part of stream) parts.push(part)
     const textOf = (type: string) =>
       parts.flatMap((part) => (part.type === type && "delta" in part ? [part.delta] : []))
     expect([textOf("reasoning-delta"), textOf("text-delta")]).toEqual([["Because"], ["So."]])
