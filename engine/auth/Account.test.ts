@@ -99,8 +99,10 @@ layer(engineServices([Account.node, AccountRepo.node, Configured.node]), { exclu
 
       it.effect("leads to the page that the server names, wherever it lies", () =>
         Effect.gen(function* () {
-          const service = yield* openService({ page: "https://login.example/device" })
-          assert.strictEqual((yield* Account.use.login(service.url)).url, "https://login.example/device")
+          const page = "https://login.example/device"
+          const [elsewhere, within] = [yield* openService({ page }), yield* openService({ page: "device" })]
+          assert.strictEqual((yield* Account.use.login(elsewhere.url)).url, page)
+          assert.strictEqual((yield* Account.use.login(within.url)).url, `${within.url}/device`)
         }),
       )
     })

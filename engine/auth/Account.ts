@@ -101,7 +101,7 @@ const decodeWith =
 
 /** Where the person types in the code. The server may tell a path or the whole address. */
 const pageOf = (server: string, page: string): string => {
-  const address = URL.parse(page) ?? new URL(server + page)
+  const address = URL.parse(page) ?? new URL(`${server}/${page.replace(/^\/+/, "")}`)
   return address.href
 }
 

@@ -1,5 +1,10 @@
 /** Keys that the engine was given for itself. Whatever an agent can run would read them out. */
-const own = new Set(["TESSARET_AUTH_CONTENT", "TESSARET_CONFIG_CONTENT", "TESSARET_SERVER_PASSWORD"])
+const own = new Set([
+  "TESSARET_AUTH_CONTENT",
+  "TESSARET_CONFIG_CONTENT",
+  "TESSARET_SERVER_PASSWORD",
+  "TESSARET_SNOWFLAKE_CLIENT_SECRET",
+])
 
 /**
  * The environment for programs that somebody else has chosen: commands of agents and templates. The engine's keys are
