@@ -124,3 +124,18 @@ describe("a conversation for Copilot", () => {
     expect(() => convertToOpenAICompatibleChatMessages(document)).toThrow("file part media type application/pdf")
   })
 })
+
+it.each([
+  ["codex-mini", "developer", "high"],
+  ["gpt-5.1-codex", "developer", "high"],
+  ["o1-mini", undefined, "high"],
+  ["gpt-5-chat-latest", "system", undefined],
+])("%s hears the system's words as it wants to, and thinks if it can", async (id, role, effort) => {
+  const { asked, client } = answering({ type: "response.completed", response: { usage: {} } })
+  const prompt: LanguageModelV4Prompt = [{ role: "system", content: "Be brief." }, ...question]
+  await client.responses(id).doStream({ prompt, providerOptions: { copilot: { reasoningEffort: "high" } } })
+  const [{ url, body } = { url: "", body: {} }] = asked
+  expect(url).toBe("https://copilot.example/responses")
+  expect(body.input.find((item: { role: string }) => item.role !== "user")?.role).toBe(role)
+  expect(body.reasoning?.effort).toBe(effort)
+})

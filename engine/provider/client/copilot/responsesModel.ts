@@ -19,7 +19,31 @@ const renameIn = <A>(value: A, field: string, from: string, to: string): A => {
 const toPackage = <A>(owner: A): A => renameIn(owner, "providerOptions", "copilot", "openai")
 const fromPackage = <A>(part: A): A => renameIn(part, "providerMetadata", "openai", "copilot")
 
-const forPackage = (options: LanguageModelV4CallOptions): LanguageModelV4CallOptions => {
+interface ResponsesModelConfig {
+  readonly isReasoningModel: boolean
+  /** As what a system message is sent, if at all. */
+  readonly systemMessageMode: "system" | "developer" | "remove"
+}
+
+export const getResponsesModelConfig = (modelId: string): ResponsesModelConfig => {
+  const isReasoningModel = /^(o|gpt-5|codex-|computer-use)/.test(modelId) && !modelId.startsWith("gpt-5-chat")
+  const refusesSystem = /^o1-(mini|preview)/.test(modelId)
+  return {
+    isReasoningModel,
+    systemMessageMode: refusesSystem ? "remove" : isReasoningModel ? "developer" : "system",
+  }
+}
+
+/** The package knows fewer reasoning models than Copilot has. Of newer ones it knows more than we do. */
+const withModelConfig = (modelId: string, options: LanguageModelV4CallOptions): LanguageModelV4CallOptions => {
+  const { isReasoningModel, systemMessageMode } = getResponsesModelConfig(modelId)
+  if (!isReasoningModel) return options
+  const copilot = { forceReasoning: true, systemMessageMode, ...options.providerOptions?.["copilot"] }
+  return { ...options, providerOptions: { ...options.providerOptions, copilot } }
+}
+
+const forPackage = (modelId: string, given: LanguageModelV4CallOptions): LanguageModelV4CallOptions => {
+  const options = withModelConfig(modelId, given)
   const prompt = options.prompt.map((message) => {
     const content = typeof message.content === "string" ? message.content : message.content.map(toPackage)
     return { ...toPackage(message), content } as typeof message
@@ -35,11 +59,11 @@ export const responsesModel = (modelId: string, { provider, url, headers, fetch 
     modelId,
     supportedUrls: model.supportedUrls,
     doGenerate: async (options) => {
-      const answer = await model.doGenerate(forPackage(options))
+      const answer = await model.doGenerate(forPackage(modelId, options))
       return { ...fromPackage(answer), content: answer.content.map(fromPackage) }
     },
     doStream: async (options) => {
-      const answer = await model.doStream(forPackage(options))
+      const answer = await model.doStream(forPackage(modelId, options))
       const rename = new TransformStream({ transform: (part, stream) => stream.enqueue(fromPackage(part)) })
       return { ...answer, stream: answer.stream.pipeThrough(rename) }
     },
