@@ -189,10 +189,13 @@ describe("a login", () => {
       const refresh = () => Effect.as(block, tokens({ access: "access-2" }))
       const { credentials, connection, database } = yield* withLogin({ refresh })
       const run = (statement: string) => Effect.orDie(database.db.run(statement))
-      block = run("CREATE TRIGGER full BEFORE UPDATE ON credential BEGIN SELECT RAISE(FAIL, 'disk is full'); END")
+      const isFree = Effect.forkDetach(Effect.delay(run("DROP TRIGGER full"), "10 seconds"))
+      block = Effect.andThen(
+        run("CREATE TRIGGER full BEFORE UPDATE ON credential BEGIN SELECT RAISE(FAIL, 'disk is full'); END"),
+        isFree,
+      )
       const { id } = yield* credentials.create({ integrationID: acme, value: tokens({ expires: 0 }) })
       const renewal = yield* Effect.forkChild(connection.resolve({ type: "credential", id, label: "default" }))
-      yield* Effect.forkChild(Effect.delay(run("DROP TRIGGER full"), "10 seconds"))
       assert.deepInclude(yield* joinInTime(renewal), { access: "access-2" })
       assert.deepInclude((yield* credentials.get(id))?.value, { access: "access-2" })
     }),
