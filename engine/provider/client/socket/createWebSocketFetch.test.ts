@@ -1,6 +1,6 @@
 import { once } from "node:events"
 import { createServer } from "node:http"
-import type { AddressInfo } from "node:net"
+import { type AddressInfo, createServer as createSilentServer } from "node:net"
 import { describe, expect, it } from "vitest"
 import { type WebSocket, WebSocketServer } from "ws"
 import { createWebSocketFetch, TITLE_HEADER } from "./createWebSocketFetch.ts"
@@ -84,8 +84,14 @@ describe("a conversation over a socket", () => {
       await using openai = await open(sayHello, {}, refusal)
       expect(await openai.ask()).toBe("200 http")
     }
-    await using silent = await open(sayHello, { url: "http://127.0.0.1:9/responses" })
-    expect([await silent.ask(), await silent.ask({ "x-session-affinity": "other" })]).toEqual(["200 http", "200 http"])
+    let attempts = 0
+    const silent = createSilentServer(() => attempts++).listen(0, "127.0.0.1")
+    await once(silent, "listening")
+    const url = `http://127.0.0.1:${(silent.address() as AddressInfo).port}/responses`
+    await using openai = await open(sayHello, { url, connectTimeout: 50 })
+    expect([await openai.ask(), await openai.ask({ "x-session-affinity": "other" })]).toEqual(["200 http", "200 http"])
+    expect(attempts).toBe(1)
+    silent.close()
   })
 
   it.each<[string, Answer, string]>([
