@@ -113,10 +113,12 @@ export const createWebSocketFetch = (options: Options = {}): WebSocketFetch => {
   }
 
   const socketFor = async (conversation: Conversation, url: string, { headers: given, signal }: RequestInit) => {
-    const { connection } = conversation
+    const { connection, lastUsedAt } = conversation
     const headers = normalizeHeaders(new Headers(given))
     const { authorization } = headers
-    const isFresh = connection && Date.now() - connection.openedAt < maxConnectionAge
+    const now = Date.now()
+    // A machine that has slept still takes its old sockets for open.
+    const isFresh = connection && now - connection.openedAt < maxConnectionAge && now - lastUsedAt < idleTimeout
     const isOpen = connection?.socket.readyState === connection?.socket.OPEN
     if (isFresh && isOpen && connection.authorization === authorization) return connection.socket
     hangUp(conversation)
