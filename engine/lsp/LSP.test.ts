@@ -145,10 +145,26 @@ layer(engineServices([LSP.node]))("language servers", (it) => {
     it.effect("are started anew when they have died, but not for ever", () =>
       Effect.gen(function* () {
         const folder = yield* openWith({ words: serverWith("mortal") })
-        const lives = []
-        for (let turn = 0; turn < 8; turn++) lives.push((yield* folder.edit("a.txt", `wrong ${turn}`)).errors.length)
-        assert.deepStrictEqual(lives, [1, 0, 1, 0, 1, 0, 0, 0])
+        const turns = []
+        for (let turn = 0; turn < 8; turn++) turns.push(yield* folder.edit("a.txt", `wrong ${turn}`))
+        assert.deepStrictEqual(
+          turns.map(({ errors }) => errors.length),
+          [1, 0, 1, 0, 1, 0, 0, 0],
+        )
+        assert.isBelow(turns[1]!.time, fullWait)
         assert.deepStrictEqual(yield* folder.statuses, [])
+      }),
+    )
+
+    it.effect.each(["rambling", "talkative"])("are given up when they never stop talking (%s)", (habit) =>
+      Effect.gen(function* () {
+        const { edit, inside, path } = yield* openWith({ words: serverWith(habit) })
+        const isThere = inside(LSP.use.hasClients(path("a.txt")))
+        for (let turn = 0; turn < 100 && (yield* isThere); turn++) {
+          yield* edit("a.txt", String(turn))
+          yield* Effect.promise(() => sleep(100))
+        }
+        assert.isFalse(yield* isThere)
       }),
     )
 

@@ -8,7 +8,6 @@
  *     client.diagnostics.get(path)
  */
 import { resolve } from "node:path"
-import type { Readable } from "node:stream"
 import type { MessageConnection } from "vscode-jsonrpc/node"
 import { normalizePath } from "../../foundation/filesystem/paths.ts"
 import { withTimeout } from "../../foundation/withTimeout.ts"
@@ -20,6 +19,7 @@ import { askCompiler, hasCompiler } from "./askCompiler.ts"
 import { Documents } from "./Documents.ts"
 import { fileUri, getFilePath } from "./fileUri.ts"
 import { Findings } from "./Findings.ts"
+import { messageReader } from "./messageReader.ts"
 import { Pace } from "./Pace.ts"
 import { Pulls } from "./Pulls.ts"
 import { Pushes } from "./Pushes.ts"
@@ -82,7 +82,6 @@ interface Capabilities {
   readonly executeCommandProvider?: { readonly commands?: ReadonlyArray<string> } | null
   readonly textDocumentSync?: number | { readonly change?: number } | null
   readonly diagnosticProvider?: unknown
-  readonly hoverProvider?: unknown
 }
 
 export const getSyncKind = (capabilities: Capabilities | undefined): number | undefined => {
@@ -120,26 +119,16 @@ const capabilities = {
 /** An edit isn't held up for longer by files that it doesn't concern. */
 const longestLookAround = 500
 
-/** No answer to the first question is so long. A program that prints this much is no language server. */
-const mostBeforeAnswer = 4_000_000
-
-const failsOnNoise = (output: Readable) => {
-  const { promise, reject } = Promise.withResolvers<never>()
-  let received = 0
-  const count = ({ length }: Buffer) => {
-    received += length
-    if (received > mostBeforeAnswer) reject(new Error("The program doesn't speak as a language server does"))
-  }
-  output.on("data", count)
-  return { promise, [Symbol.dispose]: () => void output.off("data", count) }
-}
-
 const connect = async ({ process: child }: LSPServerHandle): Promise<MessageConnection> => {
-  const { createMessageConnection, StreamMessageReader, StreamMessageWriter } = await import("vscode-jsonrpc/node")
+  const { createMessageConnection, StreamMessageWriter } = await import("vscode-jsonrpc/node")
   child.stderr.resume()
   // A server may end while it is written to.
   for (const stream of [child.stdin, child.stdout, child.stderr]) stream.on("error", () => {})
-  return createMessageConnection(new StreamMessageReader(child.stdout), new StreamMessageWriter(child.stdin))
+  const giveUp = () => {
+    child.stdout.destroy()
+    void end(child)
+  }
+  return createMessageConnection(messageReader(child.stdout, giveUp), new StreamMessageWriter(child.stdin))
 }
 
 const foldersOf = (root: string) => [{ name: "workspace", uri: fileUri(root) }]
@@ -170,9 +159,8 @@ const answer = (connection: MessageConnection, root: string, settings: Settings,
 /** Gives what the server can do. */
 const initialize = async (
   connection: MessageConnection,
-  { server: { process: child, initialization }, root }: Input,
+  { server: { initialization }, root }: Input,
 ): Promise<Capabilities> => {
-  using noise = failsOnNoise(child.stdout)
   const found = connection.sendRequest<{ capabilities?: Capabilities } | null>("initialize", {
     rootUri: fileUri(root),
     processId: process.pid,
@@ -180,7 +168,7 @@ const initialize = async (
     initializationOptions: { ...initialization },
     capabilities,
   })
-  const first = await withTimeout(Promise.race([found, noise.promise]), INITIALIZE_TIMEOUT_MS)
+  const first = await withTimeout(found, INITIALIZE_TIMEOUT_MS)
   await connection.sendNotification("initialized", {})
   if (initialization)
     await connection.sendNotification("workspace/didChangeConfiguration", { settings: initialization })
@@ -234,11 +222,8 @@ export const create = async (input: Input): Promise<LSPClient> => {
     throw new InitializeError(serverID, cause)
   })
 
-  const ask = (method: string, params: object, timeout: number) => {
-    const answer = connection.sendRequest<unknown>(method, params).then((found) => {
-      pace.answered()
-      return found
-    })
+  const ask = async (method: string, params: object, timeout: number) => {
+    const answer = connection.sendRequest<unknown>(method, params).finally(() => pace.answered())
     return withTimeout(answer, timeout)
   }
 
@@ -270,18 +255,16 @@ export const create = async (input: Input): Promise<LSPClient> => {
     })
   }
 
+  /** One that doesn't know the question answers that. */
   const idle = (path: string) => async (timeout: number) => {
-    if (!offered.hoverProvider) return
     const question = { textDocument: { uri: fileUri(path) }, position: { line: 0, character: 0 } }
     await ask("textDocument/hover", question, timeout).catch(() => {})
   }
 
   const locate = (path: string) => normalizePath(resolve(directory, path))
 
-  const waitForDiagnostics = async ({ path: named, version, mode, after = Date.now() }: DiagnosticsWait) => {
-    const path = locate(named)
-    const patience = mode === "document" ? DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS : DIAGNOSTICS_FULL_WAIT_TIMEOUT_MS
-    const until = after + Math.min(patience, pace.longest)
+  /** Returns when the server has said everything, or no longer has the time to. */
+  const listen = async (path: string, { version, mode }: DiagnosticsWait, after: number, until: number) => {
     const done = new AbortController()
     const wait = { path, version, after, until, signal: done.signal, idle: idle(path), inParts: tellsInParts(serverID) }
     const settled = pushes.settled(wait).then((wasSilent) => {
@@ -296,8 +279,15 @@ export const create = async (input: Input): Promise<LSPClient> => {
       isOver = matched || (handled && mode === "full")
       if (!isOver) isOver = await Promise.race([settled, nextChange.then(() => false)])
     }
-    if (Date.now() >= until) pace.gaveNone(until - after)
+    pace.waited(after)
     done.abort()
+  }
+
+  const waitForDiagnostics = async (wait: DiagnosticsWait) => {
+    const { mode, after = Date.now() } = wait
+    const patience = mode === "document" ? DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS : DIAGNOSTICS_FULL_WAIT_TIMEOUT_MS
+    const heard = listen(locate(wait.path), wait, after, after + patience)
+    if (!pace.isLost) await Promise.race([heard, ended])
   }
 
   return {

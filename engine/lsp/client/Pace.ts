@@ -4,25 +4,30 @@
 const shortest = 400
 /** Some wait for a whole second. Which ones is known only when they have said something of a change. */
 const shortestGuess = 1200
+/** For one that has never said anything: almost all the time there is. */
+const longestGuess = 4000
+/** No look takes so much longer than the one before. */
+const mostVariation = 500
 
 type Occasion = "opened" | "changed"
 
 export class Pace {
-  /** In milliseconds, as long as nothing is measured. One that has never said anything is given all the time there is. */
-  readonly #guess: Record<Occasion, number> = { opened: Infinity, changed: Infinity }
+  /** In milliseconds, as long as nothing is measured. */
+  readonly #guess: Record<Occasion, number> = { opened: longestGuess, changed: longestGuess }
   /** What it takes to look at a change. */
   #usual: number | undefined
-  #longest = Infinity
+  #answeredAt = 0
+  #isLost = false
   #shown: { readonly path: string; readonly at: number; readonly occasion: Occasion } | undefined
 
   patienceFor(occasion: Occasion): number {
     if (occasion === "opened" || this.#usual === undefined) return this.#guess[occasion]
-    return Math.max(shortest, 2 * this.#usual)
+    return Math.max(shortest, Math.min(2 * this.#usual, this.#usual + mostVariation))
   }
 
-  /** For one that doesn't even answer questions any more. */
-  get longest(): number {
-    return this.#longest
+  /** It doesn't even answer questions any more, so nobody waits for it until it does. */
+  get isLost(): boolean {
+    return this.#isLost
   }
 
   showed(path: string, occasion: Occasion): void {
@@ -43,17 +48,18 @@ export class Pace {
 
   /** It had nothing to say in all this time. */
   keptSilent(occasion: Occasion, waited: number): void {
-    const next = Math.max(shortestGuess, Math.min(this.#guess[occasion], waited) / 2)
+    const next = Math.max(shortest, Math.min(this.#guess[occasion], waited) / 2)
     this.#guess[occasion] = next
     this.#guess.changed = Math.min(this.#guess.changed, next)
   }
 
   answered(): void {
-    this.#longest = Infinity
+    this.#answeredAt = Date.now()
+    this.#isLost = false
   }
 
-  /** All the time that there was went by without an answer. */
-  gaveNone(waited: number): void {
-    this.#longest = Math.max(shortestGuess, waited / 2)
+  /** Somebody has asked at this time, and waits no longer. */
+  waited(since: number): void {
+    this.#isLost = this.#answeredAt < since
   }
 }
