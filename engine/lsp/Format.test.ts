@@ -1,6 +1,8 @@
 import { assert, layer } from "@effect/vitest"
-import { Effect, Layer } from "effect"
+import { Effect, Fiber, Layer } from "effect"
+import { TestClock } from "effect/testing"
 import { chmodSync } from "node:fs"
+import { setTimeout as sleep } from "node:timers/promises"
 import { engineServices } from "../app/testing/engineServices.ts"
 import * as Npm from "../package/Npm.ts"
 import { openFolder } from "../project/testing/openFolder.ts"
@@ -80,6 +82,20 @@ layer(engineServices([Format.node], [[Npm.node, packages]]))("formatters", (it) 
       const { inside, path, read } = yield* openWith({ own }, { "a.x": "text" })
       assert.isTrue(yield* inside(Format.use.file(path("a.x"))))
       assert.strictEqual(read("a.x"), expected)
+    }),
+  )
+
+  it.effect("hold up one edit when they hang, and not the next ones", () =>
+    Effect.gen(function* () {
+      const own = { command: script(`fs.writeFileSync(file, "te"); setInterval(() => {}, 1000)`), extensions: [".x"] }
+      const { inside, path, read } = yield* openWith({ own }, { "a.x": "text" })
+      const format = inside(Format.use.file(path("a.x")))
+      const first = yield* Effect.forkChild(format)
+      while (read("a.x") !== "te") yield* Effect.promise(() => sleep(20))
+      yield* TestClock.adjust("30 seconds")
+      assert.isTrue(yield* Fiber.join(first))
+      assert.strictEqual(read("a.x"), "text")
+      assert.isFalse(yield* format)
     }),
   )
 

@@ -1,7 +1,7 @@
 /** The formatters of a directory, which put in order what an agent has written. They run only where the configuration wants them. */
 import { readFile, writeFile } from "node:fs/promises"
 import { extname } from "node:path"
-import { Context, Effect, Layer, Schema } from "effect"
+import { Clock, Context, Duration, Effect, Layer, Schema } from "effect"
 import * as ChildProcess from "effect/process/ChildProcess"
 import * as Config from "../config/Config.ts"
 import { errorMessage } from "../foundation/error/errorFormat.ts"
@@ -35,7 +35,9 @@ export class Service extends Context.Service<Service, Interface>()("@tessaret/Fo
 
 /** One that has to be installed first may take longer: it is there for a later file. */
 const longestSearch = 5000
-const longestRun = "30 seconds"
+const longestRun = Duration.seconds(30)
+/** One that took all of that is left alone for so long. */
+const pause = Duration.minutes(5)
 
 /** With code 1, many say only that they have left something to do by hand. */
 const hasFailed = (exitCode: number) => exitCode > 1
@@ -57,7 +59,12 @@ export const layer = Layer.effect(
       const { formatter } = yield* config.get()
       if (!formatter) yield* Effect.logInfo("all formatters are disabled")
       yield* Effect.logInfo("init")
-      return { formatters: [...enabledFormatters(formatter).values()], commands: new Map<string, Command>() }
+      return {
+        formatters: [...enabledFormatters(formatter).values()],
+        commands: new Map<string, Command>(),
+        /** Until when a formatter that hung isn't used. */
+        pauses: new Map<string, number>(),
+      }
     })
     const state = yield* InstanceState.make(open)
     const current = InstanceState.get(state)
@@ -107,7 +114,10 @@ export const layer = Layer.effect(
     /** One that fails may leave half a file behind. */
     const runSafely = Effect.fnUntraced(function* (command: Command, file: string, formatter: Formatter) {
       const before = yield* Effect.tryPromise(() => readFile(file))
-      if (yield* run(command, file, formatter)) return
+      const [duration, isDone] = yield* Effect.timed(run(command, file, formatter))
+      if (isDone) return
+      if (Duration.isGreaterThanOrEqualTo(duration, longestRun))
+        (yield* current).pauses.set(formatter.name, (yield* Clock.currentTimeMillis) + Duration.toMillis(pause))
       const now = yield* Effect.promise(() => readFile(file).catch(() => undefined))
       if (!now?.equals(before)) yield* Effect.tryPromise(() => writeFile(file, before))
     })
@@ -126,8 +136,11 @@ export const layer = Layer.effect(
       }),
       file: Effect.fn("Format.file")(function* (path) {
         yield* Effect.logInfo("formatting", { file: path })
-        const { formatters } = yield* current
-        const fitting = formatters.filter(({ extensions }) => extensions.includes(extname(path)))
+        const { formatters, pauses } = yield* current
+        const now = yield* Clock.currentTimeMillis
+        const fitting = formatters.filter(
+          ({ name, extensions }) => extensions.includes(extname(path)) && now >= (pauses.get(name) ?? 0),
+        )
         const found = yield* Effect.forEach(
           fitting,
           (formatter) => Effect.map(commandOf(formatter), (command) => ({ formatter, command })),
