@@ -70,6 +70,14 @@ layer(engineServices([LSP.node]))("language servers", (it) => {
       }),
     )
 
+    it.effect("aren't shown a file that has become too long", () =>
+      Effect.gen(function* () {
+        const { edit } = yield* openWith({ words: serverWith() })
+        assert.deepStrictEqual((yield* edit("a.txt", "wrong")).errors, ["wrong"])
+        assert.deepStrictEqual((yield* edit("a.txt", `wrong${" ".repeat(6_000_000)}`)).errors, [])
+      }),
+    )
+
     it.effect("hear of files that a command changed or deleted", () =>
       Effect.gen(function* () {
         const folder = yield* openWith({ words: serverWith() }, { "b.txt": "wrong" })

@@ -32,8 +32,12 @@ export interface Options {
   readonly onClose: (path: string) => void
 }
 
+/** In bytes. No person wrote a longer one, and the engine would stand still while it tells of it. */
+const longestFile = 5_000_000
+
 const read = async (path: string) => {
   const { mtimeMs, size, ino } = await stat(path)
+  if (size > longestFile) throw new Error(`The file is too long for a language server: ${path}`)
   return { text: await readFile(path, "utf8"), stamp: `${mtimeMs} ${size} ${ino}` }
 }
 
