@@ -70,6 +70,16 @@ layer(engineServices([LSP.node]))("language servers", (it) => {
       }),
     )
 
+    it.effect("have time for the next one, however many files they know", () =>
+      Effect.gen(function* () {
+        const names = Array.from({ length: 300 }, (_, index) => `${index}.txt`)
+        const files = Object.fromEntries(names.map((name) => [name, ""]))
+        const { edit, inside, path } = yield* openWith({ words: serverWith("compiling", "thorough") }, files)
+        yield* Effect.forEach(names, (name) => inside(LSP.use.touchFile(path(name))))
+        for (const text of ["wrong 1", "wrong 2"]) assert.deepStrictEqual((yield* edit("a.txt", text)).errors, [text])
+      }),
+    )
+
     it.effect("aren't shown a file that has become too long", () =>
       Effect.gen(function* () {
         const { edit } = yield* openWith({ words: serverWith() })

@@ -96,6 +96,7 @@ export class Documents {
     const { notify, syncKind, onChange } = this.#options
     await this.#tell(path, FILE_CHANGE_CHANGED)
     const version = before.version + 1
+    this.#files.delete(path)
     this.#files.set(path, { ...now, version })
     if (before.text !== now.text) onChange(path)
     const range = { start: { line: 0, character: 0 }, end: endPosition(before.text) }
@@ -121,9 +122,9 @@ export class Documents {
     await this.#show(path).catch(() => {})
   }
 
-  /** All that the server has been shown besides this one. */
+  /** All that the server has been shown besides this one, the last one first. */
   others(path: string): ReadonlyArray<string> {
-    return [...this.#files.keys()].filter((other) => other !== path)
+    return [...this.#files.keys()].filter((other) => other !== path).toReversed()
   }
 
   versionOf(path: string): number | undefined {

@@ -234,12 +234,21 @@ export const create = async (input: Input): Promise<LSPClient> => {
     return found !== undefined
   }
 
-  /** A change can break other files too. Of several changes, the last one is the time to look. */
+  /** A change can break other files, and mend them. One after the other, so the server is free for the next change. */
+  const lookAround = async (path: string) => {
+    const until = Date.now() + longestLookAround
+    const known = findings.all()
+    const errorsIn = (file: string) => known.get(file)?.length ?? 0
+    for (const other of documents.others(path).toSorted((one, two) => errorsIn(two) - errorsIn(one))) {
+      // Of several changes, the last one is the time to look.
+      if (Date.now() >= until || documents.newest !== path) return
+      await check(other, until - Date.now())
+    }
+  }
+
   const checkAll = async (path: string, until: number) => {
     const isChecked = await check(path, until - Date.now())
-    const timeout = Math.min(until - Date.now(), longestLookAround)
-    if (isChecked && documents.newest === path)
-      await Promise.all(documents.others(path).map((other) => check(other, timeout)))
+    if (isChecked) await lookAround(path)
     return isChecked
   }
 

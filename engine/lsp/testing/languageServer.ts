@@ -48,6 +48,7 @@ const answers: Readonly<Record<string, (params: any) => unknown>> = {
     items: errorsIn(texts.get(textDocument.uri) ?? ""),
   }),
   "workspace/executeCommand": ({ arguments: [kind, { file }] }) => {
+    if (has("thorough")) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20)
     const found = kind === "semanticDiagnosticsSync" ? errorsIn(texts.get(pathToFileURL(file).href) ?? "") : []
     const locationOf = ({ line, character }: any) => ({ line: line + 1, offset: character + 1 })
     return {
