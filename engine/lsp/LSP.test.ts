@@ -123,14 +123,18 @@ layer(engineServices([LSP.node]))("language servers", (it) => {
   )
 
   describe("that don't do their work", { concurrent: true }, () => {
-    it.effect("are waited for less and less when they answer nothing, until they do", () =>
+    it.effect("aren't waited for when they answer nothing, until they do", () =>
       Effect.gen(function* () {
         const { edit } = yield* openWith({ words: serverWith("pulled", "hesitant") })
-        const times = []
-        for (const text of ["wrong 1", "wrong 2", "wrong 3"]) times.push((yield* edit("a.txt", text)).time)
-        assert.isBelow(times.at(-1)!, fullWait)
+        yield* edit("a.txt", "wrong 1")
+        assert.isBelow((yield* edit("a.txt", "wrong 2")).time, 1000)
         yield* edit("a.txt", "now")
-        assert.deepStrictEqual((yield* edit("a.txt", "wrong again")).errors, ["wrong again"])
+        let errors: ReadonlyArray<string> = []
+        for (let turn = 0; turn < 100 && errors.length === 0; turn++) {
+          yield* Effect.promise(() => sleep(50))
+          errors = (yield* edit("a.txt", "wrong again")).errors
+        }
+        assert.deepStrictEqual(errors, ["wrong again"])
       }),
     )
 

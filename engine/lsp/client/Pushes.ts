@@ -71,8 +71,9 @@ export class Pushes {
     const quietUntil = () => Math.max(quietSince ?? 0, this.#spokeAt(wait) ?? 0) + DIAGNOSTICS_DEBOUNCE_MS
     while (!isOver() && Date.now() < quietUntil()) await this.#pause(quietUntil())
 
-    const wasSilent = !signal.aborted && this.#spokeAt(wait) === undefined
+    // Only one that had time for questions has looked at the file.
+    const wasSilent = !isOver() && this.#spokeAt(wait) === undefined
     if (wasSilent) this.#pace.keptSilent(occasion, Date.now() - after)
-    return wasSilent && Date.now() < until
+    return wasSilent
   }
 }

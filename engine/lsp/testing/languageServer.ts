@@ -75,8 +75,7 @@ const changes: Readonly<Record<string, (params: any) => void>> = {
   "textDocument/didChange": ({ textDocument: { uri }, contentChanges: [change] }) => {
     if (has("mortal")) process.exit(1)
     if (has("rambling")) for (;;) writeSync(1, "Still looking\n".repeat(1000))
-    if (has("talkative"))
-      for (;;) send({ method: "window/logMessage", params: { type: 4, message: "Still looking".repeat(50_000) } })
+    if (has("talkative")) for (;;) send({ method: "window/logMessage", params: { type: 4, message: "Still looking" } })
     texts.set(uri, change.text)
     if (!has("pulled")) publish(uri)
   },
