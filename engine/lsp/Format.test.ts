@@ -74,7 +74,8 @@ layer(engineServices([Format.node], [[Npm.node, packages]]))("formatters", (it) 
 
   it.effect.each([
     ["leaves half a file", `fs.writeFileSync(file, "te"); process.exit(2)`, "text"],
-    ["takes the file away", `fs.unlinkSync(file); process.exit(2)`, "text"],
+    ["takes the file away", `fs.unlinkSync(file)`, "text"],
+    ["leaves nothing", `fs.writeFileSync(file, "")`, "text"],
     ["has left something to do", `fs.writeFileSync(file, "better"); process.exit(1)`, "better"],
   ] as const)("cost no text when one %s", ([, code, expected]) =>
     Effect.gen(function* () {
@@ -85,13 +86,27 @@ layer(engineServices([Format.node], [[Npm.node, packages]]))("formatters", (it) 
     }),
   )
 
+  /** A formatter that has written half a file and goes no further. */
+  const hang = Effect.gen(function* () {
+    const own = { command: script(`fs.writeFileSync(file, "te"); setInterval(() => {}, 1000)`), extensions: [".x"] }
+    const { inside, path, read } = yield* openWith({ own }, { "a.x": "text" })
+    const format = inside(Format.use.file(path("a.x")))
+    const first = yield* Effect.forkChild(format)
+    while (read("a.x") !== "te") yield* Effect.promise(() => sleep(20))
+    return { first, format, read }
+  })
+
+  it.effect("cost no text when the user stops the agent", () =>
+    Effect.gen(function* () {
+      const { first, read } = yield* hang
+      yield* Fiber.interrupt(first)
+      assert.strictEqual(read("a.x"), "text")
+    }),
+  )
+
   it.effect("hold up one edit when they hang, and not the next ones", () =>
     Effect.gen(function* () {
-      const own = { command: script(`fs.writeFileSync(file, "te"); setInterval(() => {}, 1000)`), extensions: [".x"] }
-      const { inside, path, read } = yield* openWith({ own }, { "a.x": "text" })
-      const format = inside(Format.use.file(path("a.x")))
-      const first = yield* Effect.forkChild(format)
-      while (read("a.x") !== "te") yield* Effect.promise(() => sleep(20))
+      const { first, format, read } = yield* hang
       yield* TestClock.adjust("30 seconds")
       assert.isTrue(yield* Fiber.join(first))
       assert.strictEqual(read("a.x"), "text")

@@ -47,6 +47,12 @@ const withFile = (command: Command, path: string): Command => {
   return [program ?? "", ...args]
 }
 
+const readIfThere = (file: string) => readFile(file).catch(() => undefined)
+
+const restore = async (file: string, before: Buffer) => {
+  if (!(await readIfThere(file))?.equals(before)) await writeFile(file, before)
+}
+
 export const layer = Layer.effect(
   Service,
   Effect.gen(function* () {
@@ -111,15 +117,21 @@ export const layer = Layer.effect(
       )
     })
 
-    /** One that fails may leave half a file behind. */
+    /** One that fails or is stopped may leave half a file behind; one that reads and writes it at once, nothing. */
     const runSafely = Effect.fnUntraced(function* (command: Command, file: string, formatter: Formatter) {
       const before = yield* Effect.tryPromise(() => readFile(file))
-      const [duration, isDone] = yield* Effect.timed(run(command, file, formatter))
-      if (isDone) return
+      const putBack = Effect.ignore(
+        Effect.tryPromise(() => restore(file, before)),
+        { log: "Error" },
+      )
+      const [duration, isDone] = yield* run(command, file, formatter).pipe(
+        Effect.timed,
+        Effect.onInterrupt(() => putBack),
+      )
       if (Duration.isGreaterThanOrEqualTo(duration, longestRun))
         (yield* current).pauses.set(formatter.name, (yield* Clock.currentTimeMillis) + Duration.toMillis(pause))
-      const now = yield* Effect.promise(() => readFile(file).catch(() => undefined))
-      if (!now?.equals(before)) yield* Effect.tryPromise(() => writeFile(file, before))
+      const now = yield* Effect.promise(() => readIfThere(file))
+      if (!isDone || !now?.length) yield* putBack
     })
 
     return Service.of({
