@@ -54,13 +54,12 @@ const createSplitter = () => {
     let frame = frameOf(input)
     while (frame && frame.end <= input.length) {
       const { start, end } = frame
-      if (!isAllowed(end)) throw new Error("The program doesn't speak as a language server does")
+      if (!isAllowed(end)) throw new Error("Too many messages")
       yield* parse(input.toString("utf8", start, end))
       input = input.subarray(end)
       frame = frameOf(input)
     }
-    if (frame ? frame.end > longestMessage : input.length > longestAside)
-      throw new Error("The program doesn't speak as a language server does")
+    if (frame ? frame.end > longestMessage : input.length > longestAside) throw new Error("No end of a message")
     chunks = [input]
     missing = frame ? frame.end - input.length : 0
   }
