@@ -1,11 +1,11 @@
 import { fork } from "node:child_process"
 import { once } from "node:events"
-import { mkdtempSync, rmSync, statSync } from "node:fs"
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { afterAll, assert, beforeAll, describe, it } from "@effect/vitest"
-import { Cause, Deferred, Effect, Exit, Fiber } from "effect"
+import { Cause, Deferred, Effect, Exit, Fiber, Logger } from "effect"
 import { SafeIntegers } from "effect/sql/SqlClient"
 import type { SqlError } from "effect/sql/SqlError"
 import * as Database from "./Database.ts"
@@ -43,6 +43,20 @@ describe("the database file", () => {
       yield* Database.Service
       for (const name of [file, `${file}-wal`, `${file}-shm`]) assert.strictEqual(statSync(name).mode & 0o777, 0o600)
     }).pipe(Effect.provide(Database.layerFromPath(file)))
+  })
+
+  it.effect("begins anew when it is damaged, and the damaged one is kept", () => {
+    const file = join(folder, "damaged.db")
+    writeFileSync(file, "no database".repeat(1000))
+    return Effect.gen(function* () {
+      const { db } = yield* Database.Service
+      assert.deepStrictEqual(yield* db.all("SELECT * FROM session"), [])
+      const kept = readdirSync(folder).filter((name) => name.startsWith("damaged.db.damaged-"))
+      assert.deepStrictEqual(
+        kept.map((name) => readFileSync(join(folder, name), "utf8").slice(0, 11)),
+        ["no database"],
+      )
+    }).pipe(Effect.provide([Database.layerFromPath(file), Logger.layer([])]))
   })
 
   it("can be created by several engines at once", async () => {

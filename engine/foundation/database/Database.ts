@@ -8,6 +8,7 @@ import { InstallationChannel } from "../environment/InstallationVersion.ts"
 import { makeGlobalNode } from "../service/Node.ts"
 import * as DatabaseMigration from "./DatabaseMigration.ts"
 import * as QueryBuilder from "./QueryBuilder.ts"
+import { setAsideDamaged } from "./setAsideDamaged.ts"
 import * as SqliteNode from "./SqliteNode.ts"
 
 export interface Interface {
@@ -59,7 +60,7 @@ const prepare = (db: QueryBuilder.QueryBuilder) =>
   )
 
 /**
- * Opens the file, which SQLite creates when it is missing, and brings it to the present schema. Another engine may be
+ * Opens the file, which SQLite creates when it is missing or damaged, and brings it to the present schema. Another engine may be
  * doing the same with a large database just now, and has ten minutes for it. Later, a statement waits `lockTimeout`
  * milliseconds for another engine's lock.
  */
@@ -76,6 +77,10 @@ export const layerFromPath = (filename: string, lockTimeout = 5000) =>
       )
       return Service.of({ db })
     }).pipe(Effect.orDie),
-  ).pipe(Layer.provide(SqliteNode.layer({ filename, timeout: lockTimeout })))
+  ).pipe(
+    Layer.provide(
+      Layer.unwrap(Effect.as(setAsideDamaged(filename), SqliteNode.layer({ filename, timeout: lockTimeout }))),
+    ),
+  )
 
 export const node = makeGlobalNode({ service: Service, layer: layerFromPath(path()), deps: [] })
