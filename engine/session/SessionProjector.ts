@@ -10,6 +10,8 @@ import { WorkspaceTable } from "../foundation/database/tables/project.ts"
 import { MessageTable, PartTable, SessionTable } from "../foundation/database/tables/session.ts"
 import * as EventV2 from "../foundation/event/EventV2.ts"
 import { makeGlobalNode } from "../foundation/service/Node.ts"
+import { generationOf } from "./generation.ts"
+import * as SessionProjections from "./next/SessionProjections.ts"
 import type { StepFinishPart } from "./record/Part.ts"
 import * as SessionEvent from "./record/sessionEvents.ts"
 import type { SessionInfo } from "./record/SessionInfo.ts"
@@ -62,6 +64,9 @@ const used = [
 
 type Usage = Pick<StepFinishPart, "cost" | "tokens">
 
+/** Where the newer generation is at work, its own events say this. Whoever changes the title knows an older state of it. */
+const ofNextGeneration = ["revert", "agent", "model", "directory", "path", "workspace_id"] as const
+
 /** Adds to what the session has used, or takes away from it. That is no activity of the session. */
 const applyUsage = (db: QueryBuilder, sessionID: string, { cost, tokens }: Usage, sign: 1 | -1) => {
   const { input, output, reasoning, cache } = tokens
@@ -110,11 +115,16 @@ export const layer = Layer.effectDiscard(
       }),
     )
 
-    yield* events.project(SessionEvent.Updated, ({ data: { sessionID, info } }) =>
-      db
-        .update(SessionTable)
-        .set(Struct.omit(rowOf(info), used))
-        .where(eq(SessionTable.id, sessionID)),
+    yield* events.project(
+      SessionEvent.Updated,
+      Effect.fnUntraced(function* ({ data: { sessionID, info } }) {
+        const isNext = (yield* generationOf(db, sessionID)) === "next"
+        const changed = Struct.omit(rowOf(info), used)
+        yield* db
+          .update(SessionTable)
+          .set(isNext ? Struct.omit(changed, ofNextGeneration) : changed)
+          .where(eq(SessionTable.id, sessionID))
+      }),
     )
 
     yield* events.project(SessionEvent.Deleted, ({ data: { sessionID } }) =>
@@ -165,6 +175,8 @@ export const layer = Layer.effectDiscard(
         if (part.type === "step-finish") yield* applyUsage(db, sessionID, part, 1)
       }),
     )
+
+    yield* SessionProjections.register(db, events)
   }),
 )
 

@@ -1,9 +1,9 @@
 /** Sessions between their table and the rest of the engine. What a row holds as NULL is missing from the record. */
 import { Predicate } from "effect"
 import type { SessionTable } from "../foundation/database/tables/session.ts"
-import { identifierSchema } from "../foundation/identifier/identifierSchema.ts"
 import { MessageID } from "../foundation/identifier/MessageID.ts"
 import { PartID } from "../foundation/identifier/PartID.ts"
+import * as SessionMessage from "./next/SessionMessage.ts"
 import type { SessionInfo } from "./record/SessionInfo.ts"
 import type { TokenTotals } from "./record/Tokens.ts"
 
@@ -69,9 +69,6 @@ export const fromRow = (row: Row): SessionInfo =>
     revert: row.revert && revertOf(row.revert as NonNullable<SessionInfo["revert"]>),
   })
 
-/** Both generations read the column, and the newer one insists on the whole prefix. */
-const RevertedTo = identifierSchema("msg_", "Session.Message.ID")
-
 /** Leaves out the columns of missing fields, except for what a session has used and its revert. */
 export const toRow = ({ summary, tokens = EmptyTokens, revert, time, ...info }: SessionInfo): Values => ({
   ...recordOf<Omit<Values, "revert">>({
@@ -104,5 +101,5 @@ export const toRow = ({ summary, tokens = EmptyTokens, revert, time, ...info }: 
     time_compacting: time.compacting,
     time_archived: time.archived,
   }),
-  revert: revert ? { ...revert, messageID: RevertedTo.make(revert.messageID) } : null,
+  revert: revert ? { ...revert, messageID: SessionMessage.ID.make(revert.messageID) } : null,
 })

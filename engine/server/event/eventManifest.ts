@@ -17,6 +17,7 @@ import * as Catalux from "../../provider/catalog/Catalux.ts"
 import * as CatalogV2 from "../../provider/next/CatalogV2.ts"
 import * as Integration from "../../provider/next/integration/records.ts"
 import * as QuestionV2 from "../../session/next/QuestionV2.ts"
+import * as NextSessionEvent from "../../session/next/SessionEvent.ts"
 import * as Question from "../../session/Question.ts"
 import * as SessionEvent from "../../session/record/sessionEvents.ts"
 import * as SessionStatus from "../../session/SessionStatus.ts"
@@ -39,7 +40,7 @@ export const InstanceDisposed = Event.define({
   schema: { directory: Schema.String },
 })
 
-export const coreDefinitions = Event.inventory(...stored)
+export const coreDefinitions = Event.inventory(...stored, ...NextSessionEvent.Definitions)
 
 export const foundationDefinitions = Event.inventory(
   ...Catalux.Definitions,

@@ -4,6 +4,7 @@ import * as Database from "../../foundation/database/Database.ts"
 import { AbsolutePath } from "../../foundation/database/storedPath.ts"
 import { ProjectTable } from "../../foundation/database/tables/project.ts"
 import * as DurableEvents from "../../foundation/event/DurableEvents.ts"
+import * as EventV2 from "../../foundation/event/EventV2.ts"
 import * as EventV2Bridge from "../../foundation/event/EventV2Bridge.ts"
 import { MessageID } from "../../foundation/identifier/MessageID.ts"
 import { PartID } from "../../foundation/identifier/PartID.ts"
@@ -15,6 +16,8 @@ import * as ProviderV2 from "../../provider/ProviderV2.ts"
 import * as BackgroundJob from "../BackgroundJob.ts"
 import type { Assistant, Message, User } from "../record/Message.ts"
 import type { Part, StepFinishPart, TextPart } from "../record/Part.ts"
+import * as NextSessionEvent from "../next/SessionEvent.ts"
+import * as SessionStore from "../next/SessionStore.ts"
 import * as SessionEvent from "../record/sessionEvents.ts"
 import * as Session from "../Session.ts"
 
@@ -37,10 +40,20 @@ export const addProject = Database.Service.use(({ db }) =>
 export const storeIn = (file = ":memory:") =>
   Layer.effectDiscard(addProject).pipe(
     Layer.provideMerge(
-      LayerNode.compile(LayerNode.group([Database.node, EventV2Bridge.node, BackgroundJob.node, Session.node]), [
-        [Database.node, Database.layerFromPath(file)],
-        [DurableEvents.node, DurableEvents.layerOf(SessionEvent.Definitions)],
-      ]),
+      LayerNode.compile(
+        LayerNode.group([
+          Database.node,
+          EventV2.node,
+          EventV2Bridge.node,
+          BackgroundJob.node,
+          Session.node,
+          SessionStore.node,
+        ]),
+        [
+          [Database.node, Database.layerFromPath(file)],
+          [DurableEvents.node, DurableEvents.layerOf(SessionEvent.Definitions, NextSessionEvent.Definitions)],
+        ],
+      ),
     ),
   )
 
