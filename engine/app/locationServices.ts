@@ -7,6 +7,7 @@ import * as ImageV2 from "../file/image/ImageV2.ts"
 import * as LocationMutation from "../file/LocationMutation.ts"
 import * as FileSystemSearch from "../file/search/FileSystemSearch.ts"
 import * as Watcher from "../file/watcher/Watcher.ts"
+import * as SnapshotV2 from "../project/snapshot/SnapshotV2.ts"
 import * as Pty from "../project/terminal/Pty.ts"
 import * as ProjectCopy from "../project/worktree/ProjectCopy.ts"
 import * as QuestionV2 from "../session/next/QuestionV2.ts"
@@ -23,6 +24,7 @@ export const locationServices = LayerNode.group([
   ProjectCopy.node,
   ProjectCopy.refreshNode,
   Pty.node,
+  SnapshotV2.node,
   QuestionV2.node,
   SessionTodo.node,
 ])

@@ -12,7 +12,7 @@ import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import * as InstanceState from "../../foundation/instance/InstanceState.ts"
 import * as KeyedMutex from "../../foundation/lock/KeyedMutex.ts"
 import * as AppProcess from "../../foundation/process/AppProcess.ts"
-import * as LayerNode from "../../foundation/service/LayerNode.ts"
+import { makeGlobalNode } from "../../foundation/service/Node.ts"
 import { serviceUse } from "../../foundation/service/serviceUse.ts"
 import type { FileDiff } from "../../git/FileDiff.ts"
 import { patchOptions } from "../../git/patchOptions.ts"
@@ -207,7 +207,7 @@ export const layer = Layer.effect(
   }),
 )
 
-export const node = LayerNode.make({
+export const node = makeGlobalNode({
   service: Service,
   layer,
   deps: [AppProcess.node, Config.node, FSUtil.node, Global.node],

@@ -12,7 +12,11 @@ import type { AgentID } from "../../foundation/identifier/AgentID.ts"
 import { SessionID } from "../../foundation/identifier/SessionID.ts"
 import { makeGlobalNode } from "../../foundation/service/Node.ts"
 import { serviceUse } from "../../foundation/service/serviceUse.ts"
+import * as KeyedMutex from "../../foundation/lock/KeyedMutex.ts"
+import * as LocationServiceMap from "../../project/LocationServiceMap.ts"
 import * as Project from "../../project/Project.ts"
+import * as SnapshotV2 from "../../project/snapshot/SnapshotV2.ts"
+import type { SnapshotError } from "../../project/snapshot/SnapshotV2.ts"
 import type * as ModelV2 from "../../provider/ModelV2.ts"
 import { generationOf } from "../generation.ts"
 import { newSession } from "../newSession.ts"
@@ -20,18 +24,26 @@ import * as FirstSessionEvent from "../record/sessionEvents.ts"
 import * as SessionProjector from "../SessionProjector.ts"
 import type { Delivery } from "./Delivery.ts"
 import { isMadeOf, type PromptInput, resolvePrompt } from "./PromptInput.ts"
-import { NotFoundError, OperationUnavailableError, OtherGenerationError, PromptConflictError } from "./sessionErrors.ts"
+import {
+  BusyError,
+  NotFoundError,
+  OperationUnavailableError,
+  OtherGenerationError,
+  PromptConflictError,
+} from "./sessionErrors.ts"
 import * as SessionEvent from "./SessionEvent.ts"
 import * as SessionExecution from "./SessionExecution.ts"
 import type { MessageDecodeError } from "./SessionHistory.ts"
 import * as SessionInput from "./SessionInput.ts"
 import * as SessionMessage from "./SessionMessage.ts"
 import { listMessages, listSessions, type ListInput, type MessagesInput } from "./sessionPages.ts"
-import type { Info } from "./SessionSchema.ts"
+import * as SessionRevert from "./SessionRevert.ts"
+import type { Info, RevertState } from "./SessionSchema.ts"
 import * as SessionStore from "./SessionStore.ts"
 
 export * from "./sessionErrors.ts"
 export { MessageDecodeError } from "./SessionHistory.ts"
+export { MessageNotFoundError } from "./SessionRevert.ts"
 export { PromptInput } from "./PromptInput.ts"
 
 export interface CreateInput {
@@ -54,6 +66,7 @@ export interface PromptRequest {
 }
 
 type Messages = ReadonlyArray<SessionMessage.Message>
+type RevertFailure = NotFoundError | BusyError
 type Unavailable = Effect.Effect<never, OperationUnavailableError>
 
 export interface Interface {
@@ -101,6 +114,15 @@ export interface Interface {
   /** Has the agent go on, and waits for it. */
   readonly resume: (id: SessionID) => Effect.Effect<void, unknown>
   readonly interrupt: (id: SessionID) => Effect.Effect<void>
+  readonly revert: {
+    readonly stage: (input: {
+      readonly sessionID: SessionID
+      readonly messageID: SessionMessage.ID
+      readonly files?: boolean | undefined
+    }) => Effect.Effect<RevertState, RevertFailure | SessionRevert.MessageNotFoundError | SnapshotError>
+    readonly clear: (id: SessionID) => Effect.Effect<void, RevertFailure | SnapshotError>
+    readonly commit: (id: SessionID) => Effect.Effect<void, RevertFailure>
+  }
 }
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/v2/Session") {}
@@ -123,7 +145,13 @@ export const layer = Layer.effect(
     const files = yield* FSUtil.Service
     const projects = yield* Project.Service
     const execution = yield* SessionExecution.Service
+    const locations = yield* LocationServiceMap.Service
     const store = yield* SessionStore.Service
+    const provide = Effect.provideContext(
+      Context.make(Database.Service, yield* Database.Service).pipe(Context.add(EventV2.Service, events)),
+    )
+    /** Prompts and reverts of one session take turns. */
+    const turns = KeyedMutex.makeUnsafe<SessionID>()
 
     const get = Effect.fn("V2Session.get")(function* (sessionID: SessionID) {
       return (yield* store.get(sessionID)) ?? (yield* new NotFoundError({ sessionID }))
@@ -160,6 +188,19 @@ export const layer = Layer.effect(
         : yield* conflict
     })
 
+    /** With the session as it is when its turn has come. */
+    const whileIdle = <A, E, R>(sessionID: SessionID, work: (session: Info) => Effect.Effect<A, E, R>) =>
+      turns.withLock(sessionID)(
+        Effect.gen(function* () {
+          const session = yield* get(sessionID)
+          if ((yield* execution.active).has(sessionID)) return yield* new BusyError({ sessionID })
+          return yield* work(session)
+        }),
+      )
+
+    const inLocation = <A, E, R>({ location }: Info, work: Effect.Effect<A, E, R>) =>
+      Effect.provide(work, locations.get(location, SnapshotV2.node))
+
     return Service.of({
       create: Effect.fn("V2Session.create")(function* (input) {
         const present = input.id && (yield* store.get(input.id))
@@ -187,9 +228,15 @@ export const layer = Layer.effect(
       ),
       prompt: Effect.fn("V2Session.prompt")(function* (request) {
         const { sessionID, resume = true } = request
-        yield* get(sessionID)
-        if ((yield* generationOf(db, sessionID)) === "first") return yield* new OtherGenerationError({ sessionID })
-        const admitted = yield* admit(request)
+        const admitted = yield* turns.withLock(sessionID)(
+          Effect.gen(function* () {
+            const session = yield* get(sessionID)
+            if ((yield* generationOf(db, sessionID)) === "first") return yield* new OtherGenerationError({ sessionID })
+            // The conversation goes on from where it was taken back to.
+            yield* provide(SessionRevert.commit(session))
+            return yield* admit(request)
+          }),
+        )
         if (resume) yield* execution.wake(admitted.sessionID)
         return admitted
       }, Effect.uninterruptible),
@@ -213,6 +260,19 @@ export const layer = Layer.effect(
       active: execution.active,
       resume: Effect.fn("V2Session.resume")((id) => Effect.andThen(get(id), execution.resume(id))),
       interrupt: Effect.fn("V2Session.interrupt")((id) => Effect.uninterruptible(execution.interrupt(id))),
+      revert: {
+        stage: Effect.fn("V2Session.revert.stage")(({ sessionID, messageID, files }) =>
+          whileIdle(sessionID, (session) =>
+            inLocation(session, provide(SessionRevert.stage({ session, messageID, files }))),
+          ),
+        ),
+        clear: Effect.fn("V2Session.revert.clear")((id) =>
+          whileIdle(id, (session) => inLocation(session, provide(SessionRevert.clear(session)))),
+        ),
+        commit: Effect.fn("V2Session.revert.commit")((id) =>
+          whileIdle(id, (session) => provide(SessionRevert.commit(session))),
+        ),
+      },
     })
   }),
 )
@@ -225,6 +285,7 @@ export const node = makeGlobalNode({
     EventV2.node,
     FSUtil.node,
     Project.node,
+    LocationServiceMap.node,
     SessionExecution.node,
     SessionStore.node,
     SessionProjector.node,

@@ -26,3 +26,6 @@ export class PromptConflictError extends Schema.TaggedError<PromptConflictError>
 export class OtherGenerationError extends Schema.TaggedError<OtherGenerationError>()("Session.OtherGenerationError", {
   sessionID: SessionID,
 }) {}
+
+/** Its agent is at work, and would lose the ground under its feet. */
+export class BusyError extends Schema.TaggedError<BusyError>()("Session.BusyError", { sessionID: SessionID }) {}
