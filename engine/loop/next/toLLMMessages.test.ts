@@ -1,0 +1,66 @@
+import { assert, describe, it } from "vitest"
+import * as ModelV2 from "../../provider/ModelV2.ts"
+import * as ProviderV2 from "../../provider/ProviderV2.ts"
+import * as SessionMessage from "../../session/next/SessionMessage.ts"
+import { toLLMMessage } from "./toLLMMessages.ts"
+
+const model = { id: ModelV2.ID.make("opus"), providerID: ProviderV2.ID.anthropic }
+const same = { id: model.id, provider: model.providerID } as never
+const other = { id: "gpt", provider: "openai" } as never
+const common = () => ({ id: SessionMessage.ID.create(), time: { created: 1 } })
+const time = { created: 1 }
+const providerMetadata = { anthropic: { signature: "s" } }
+
+const answer = (content: SessionMessage.Assistant["content"], error?: SessionMessage.UnknownError) =>
+  SessionMessage.Assistant.make({ ...common(), agent: "build", model, content, ...(error && { error }) })
+
+const contentOf = (message: SessionMessage.Message, recipient = same) =>
+  toLLMMessage(message, recipient).flatMap(({ content }) => content)
+
+describe("what a model gets of the conversation", () => {
+  it("is readable for it: texts as text, pictures as files", () => {
+    const uri = (mime: string, text: string) => `data:${mime};base64,${Buffer.from(text).toString("base64")}`
+    const files = [
+      { uri: uri("text/plain", "Grüße"), mime: "text/plain", name: 'a".txt' },
+      { uri: uri("image/png", "x"), mime: "image/png", name: "b.png" },
+    ]
+    const [text, note, picture] = contentOf(SessionMessage.User.make({ ...common(), text: "Look", files }))
+    assert.deepInclude(text, { type: "text", text: "Look" })
+    assert.deepInclude(note, { type: "text", text: '<file name="a\\".txt">\nGrüße\n</file>' })
+    assert.deepInclude(picture, { type: "media", mediaType: "image/png", filename: "b.png" })
+  })
+
+  it("has another provider's signatures only when they still count", () => {
+    const thought = { type: "reasoning", id: "r", text: "Hm", providerMetadata, time } as const
+    const sealed = { ...thought, text: "" }
+    const failed = { type: "unknown", message: "cut" } as const
+    assert.deepStrictEqual(contentOf(answer([thought])), [{ type: "reasoning", text: "Hm", providerMetadata }])
+    assert.deepStrictEqual(contentOf(answer([sealed])).length, 1)
+    assert.deepStrictEqual(contentOf(answer([sealed], failed)), [])
+    assert.deepStrictEqual(contentOf(answer([thought]), other), [{ type: "text", text: "Hm" }])
+    assert.deepStrictEqual(contentOf(answer([sealed]), other), [])
+  })
+
+  it("tells of each call what became of it", () => {
+    const output = { structured: { a: 1 }, content: [] }
+    const state = (status: string, rest: object) => ({ status, input: {}, ...rest }) as SessionMessage.ToolState
+    const tool = (each: SessionMessage.ToolState) =>
+      ({ type: "tool", id: "c", name: "read", state: each, time }) as const
+    const results = [
+      state("completed", output),
+      state("completed", { ...output, content: [{ type: "text", text: "one" }] }),
+      state("error", { ...output, error: { type: "unknown", message: "gone" } }),
+      state("running", output),
+      { status: "pending", input: '{"pa' } as const,
+    ].map((each) =>
+      contentOf(answer([tool(each)])).flatMap((part) => (part.type === "tool-result" ? [part.result] : [])),
+    )
+    assert.deepStrictEqual(results, [
+      [{ type: "json", value: { a: 1 } }],
+      [{ type: "text", value: "one" }],
+      [{ type: "error", value: { error: { type: "unknown", message: "gone" }, ...output } }],
+      [],
+      [],
+    ])
+  })
+})
