@@ -1,9 +1,10 @@
 /** Providers of models, as the newer generation of the engine describes them. */
 import { Schema } from "effect"
+import { apiFields, requestFields } from "../config/next/document/providerFields.ts"
 import { optionalOmitted } from "../foundation/event/optionalOmitted.ts"
 import { IntegrationID } from "./integrationIDs.ts"
 
-const { Record, String, Struct } = Schema
+const { String, Struct } = Schema
 
 const idSchema = String.pipe(Schema.brand("ProviderV2.ID"))
 
@@ -23,28 +24,13 @@ export const ID = Object.assign(idSchema, {
 })
 export type ID = typeof idSchema.Type
 
-const settings = Record(String, Schema.Unknown)
-
-/** The fields by which a provider is called, for models with their own way too. */
-export const apiFields = {
-  /** Through a client package of the model SDK. */
-  aisdk: {
-    type: Schema.Literal("aisdk"),
-    package: String,
-    url: optionalOmitted(String),
-    settings: optionalOmitted(settings),
-  },
-  /** Nobody named a client package. */
-  native: { type: Schema.Literal("native"), url: optionalOmitted(String), settings },
-}
+export { apiFields, requestFields }
 
 export const AISDK = Struct(apiFields.aisdk).annotate({ identifier: "Provider.AISDK" })
 export const Native = Struct(apiFields.native).annotate({ identifier: "Provider.Native" })
 export const Api = Schema.Union([AISDK, Native]).annotate({ identifier: "Provider.Api" })
 export type Api = typeof Api.Type
 
-/** What goes with every call. */
-export const requestFields = { headers: Record(String, String), body: Record(String, Schema.Json) }
 export const Request = Struct(requestFields).annotate({ identifier: "Provider.Request" })
 export type Request = typeof Request.Type
 

@@ -1,11 +1,14 @@
 /** Permissions of the newer generation: an agent wants to do something to some resources. */
 import { Schema } from "effect"
+import { Ruleset, Verdict } from "../../config/next/document/ConfigPermission.ts"
 import * as Event from "../../foundation/event/Event.ts"
 import { optionalOmitted } from "../../foundation/event/optionalOmitted.ts"
 import { AgentID } from "../../foundation/identifier/AgentID.ts"
 import * as Identifier from "../../foundation/identifier/Identifier.ts"
 import { identifierSchema } from "../../foundation/identifier/identifierSchema.ts"
 import { SessionID } from "../../foundation/identifier/SessionID.ts"
+
+export { Rule, Ruleset, Verdict as Effect } from "../../config/next/document/ConfigPermission.ts"
 
 const { String } = Schema
 
@@ -55,19 +58,7 @@ export const ReplyInput = Schema.Struct({
 }).annotate({ identifier: "PermissionV2.ReplyInput" })
 export type ReplyInput = typeof ReplyInput.Type
 
-export const Effect = Schema.Literals(["allow", "deny", "ask"]).annotate({ identifier: "PermissionV2.Effect" })
-export type Effect = typeof Effect.Type
-
-/** Wildcard patterns of actions and resources. The last rule that matches decides. */
-export const Rule = Schema.Struct({ action: String, resource: String, effect: Effect }).annotate({
-  identifier: "PermissionV2.Rule",
-})
-export type Rule = typeof Rule.Type
-
-export const Ruleset = Schema.Array(Rule).annotate({ identifier: "PermissionV2.Ruleset" })
-export type Ruleset = typeof Ruleset.Type
-
-export const AskResult = Schema.Struct({ id: ID, effect: Effect }).annotate({ identifier: "PermissionV2.AskResult" })
+export const AskResult = Schema.Struct({ id: ID, effect: Verdict }).annotate({ identifier: "PermissionV2.AskResult" })
 export type AskResult = typeof AskResult.Type
 
 /** For sessions whose agent can't be found. */

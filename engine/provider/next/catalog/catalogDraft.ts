@@ -2,7 +2,7 @@
 import { Schema, type Types } from "effect"
 import * as ModelV2 from "../../ModelV2.ts"
 import * as ProviderV2 from "../../ProviderV2.ts"
-import { requireWhole } from "../requireWhole.ts"
+import { requireWhole } from "../../../foundation/requireWhole.ts"
 
 export type MutableProvider = Types.DeepMutable<ProviderV2.Info>
 export type MutableModel = Types.DeepMutable<ModelV2.Info>

@@ -1,7 +1,7 @@
 /** The integrations that plugins declare, and the ways to connect each of them. */
 import { type Effect, Schema, type Scope, type Types } from "effect"
 import type * as Credential from "../Credential.ts"
-import { requireWhole } from "../requireWhole.ts"
+import { requireWhole } from "../../../foundation/requireWhole.ts"
 import * as Integration from "./records.ts"
 
 /** What the user has to do, and how the login ends. */
