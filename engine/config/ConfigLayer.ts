@@ -13,11 +13,28 @@ import { schemaAddress, withSchemaAddress } from "./schemaAddress.ts"
 /** Values for `{env:NAME}` beside those of the process: the tokens of configuration servers. */
 export type Variables = Readonly<Record<string, string>>
 
-const retiredKeys = new Set(["theme", "keybinds", "tui"])
+const foreignKeys = new Set([
+  // Older documents held settings of the terminal interface.
+  ...["theme", "keybinds", "tui"],
+  // These are for the engine's next generation, which reads the same files.
+  ...["permissions", "agents", "snapshots", "attachments", "commands", "plugins", "providers"],
+])
 
-/** Older documents held settings of the terminal interface. */
+/** A key that both generations know, with a value that only the next one understands. */
+const isForNextGeneration = (key: string, value: unknown): boolean => {
+  if (key === "skills") return Array.isArray(value)
+  if (key !== "mcp" || !Predicate.isObject(value)) return false
+  const isServer = (entry: unknown) => Predicate.isObject(entry) && ("type" in entry || "enabled" in entry)
+  return Object.entries(value).every(([name, entry]) => ["timeout", "servers"].includes(name) && !isServer(entry))
+}
+
+/** Leaves out what isn't meant for this generation of the engine. */
 export const normalizeLoadedConfig = (value: unknown): unknown =>
-  Predicate.isObject(value) ? Object.fromEntries(Object.entries(value).filter(([key]) => !retiredKeys.has(key))) : value
+  Predicate.isObject(value)
+    ? Object.fromEntries(
+        Object.entries(value).filter(([key, member]) => !foreignKeys.has(key) && !isForNextGeneration(key, member)),
+      )
+    : value
 
 const concealSecretMembers = (value: unknown): void => {
   if (!Predicate.isObjectOrArray(value)) return
@@ -27,22 +44,30 @@ const concealSecretMembers = (value: unknown): void => {
   }
 }
 
-/** Fails with a named error whose text shows references as they were written, never what they stand for. */
-export const parseLayer = async (input: Input): Promise<ConfigV1.Info> => {
+/** Reads a text that is still to be checked. Fails with a named error, which never shows what a reference stands for. */
+export const readLayer = async (input: Input) => {
   const source = input.type === "path" ? input.path : input.source
   const filled = await fillReferences(input)
-  const value = normalizeLoadedConfig(ConfigParse.jsonc(filled.text, source, filled))
+  const value = ConfigParse.jsonc(filled.text, source, filled)
   concealSecretMembers(value)
-  return ConfigParse.schema(ConfigV1.Info, value, source, filled)
+  return { value, source, filled }
+}
+
+export const parseLayer = async (input: Input): Promise<ConfigV1.Info> => {
+  const { value, source, filled } = await readLayer(input)
+  return ConfigParse.schema(ConfigV1.Info, normalizeLoadedConfig(value), source, filled)
 }
 
 /** A text from elsewhere. `dir` is where its relative file references begin. */
-export const loadText = (layer: {
+export interface TextLayer {
   readonly text: string
   readonly source: string
   readonly dir: string
   readonly env?: Variables
-}): Effect.Effect<ConfigV1.Info> => Effect.promise(() => parseLayer({ type: "virtual", ...layer }))
+}
+
+export const loadText = (layer: TextLayer): Effect.Effect<ConfigV1.Info> =>
+  Effect.promise(() => parseLayer({ type: "virtual", ...layer }))
 
 const resolvePlugins = async (config: ConfigV1.Info, path: string): Promise<ConfigV1.Info> =>
   config.plugin

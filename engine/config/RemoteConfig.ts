@@ -5,7 +5,7 @@ import type * as Auth from "../foundation/credential/Auth.ts"
 import { errorMessage } from "../foundation/error/errorFormat.ts"
 import { withTransientReadRetry } from "../foundation/withTransientReadRetry.ts"
 import { RemoteAuthError } from "./ConfigErrorV1.ts"
-import { loadText, type Variables } from "./ConfigLayer.ts"
+import { loadText, type TextLayer, type Variables } from "./ConfigLayer.ts"
 import { substitute } from "./ConfigVariable.ts"
 import * as ConfigV1 from "./document/ConfigV1.ts"
 import type { Layer } from "./MergedConfig.ts"
@@ -100,31 +100,37 @@ const fetchFurtherConfig = Effect.fnUntraced(function* (reference: Reference, lo
   return "config" in document && Predicate.isObject(document.config) ? document.config : document
 })
 
-const loadWellKnown = Effect.fnUntraced(function* (server: string, env: Variables) {
+const fetchWellKnown = Effect.fnUntraced(function* (server: string, env: Variables) {
   const source = `${server}/.well-known/tessaret`
   const published = yield* fetchRemoteJson({ url: source, shown: source, login: server }, ConfigV1.WellKnown)
   const further = yield* fetchFurtherConfig({ value: published.remote_config, dir: server, source, env }, server)
   const own: object = Predicate.isObject(published.config) ? published.config : {}
   const document = mergeConfig(own, further)
   const text = JSON.stringify("$schema" in document ? document : { ...document, $schema: schemaAddress })
-  const config = yield* loadText({ text, source, dir: `${server}/.well-known`, env })
+  const layer: TextLayer = { text, source, dir: `${server}/.well-known`, env }
   yield* Effect.logDebug("loaded remote config from well-known", { url: server })
-  return config
+  return layer
 })
 
 /**
- * The configurations of all servers for which a token is stored, and these tokens under their names. A server's
- * configuration can use its own token and those of the servers before it.
+ * What all servers publish for which a token is stored, and these tokens under their names. A server's configuration can use
+ * its own token and those of the servers before it.
  */
-export const loadWellKnownServers = Effect.fnUntraced(function* (credentials: Auth.Credentials) {
-  const layers: Array<Layer> = []
+export const wellKnownTexts = Effect.fnUntraced(function* (credentials: Auth.Credentials) {
+  const texts: Array<TextLayer> = []
   let env: Variables = {}
   for (const [address, credential] of Object.entries(credentials)) {
     if (credential?.type !== "wellknown") continue
-    const server = address.replace(/\/+$/, "")
     env = { ...env, [credential.key]: credential.token }
-    const config = yield* loadWellKnown(server, env)
-    layers.push({ source: `${server}/.well-known/tessaret`, config, scope: "global" })
+    texts.push(yield* fetchWellKnown(address.replace(/\/+$/, ""), env))
   }
+  return { texts, env }
+})
+
+export const loadWellKnownServers = Effect.fnUntraced(function* (credentials: Auth.Credentials) {
+  const { texts, env } = yield* wellKnownTexts(credentials)
+  const layers = yield* Effect.forEach(texts, (text) =>
+    Effect.map(loadText(text), (config): Layer => ({ source: text.source, config, scope: "global" })),
+  )
   return { layers, env }
 })

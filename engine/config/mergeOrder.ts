@@ -1,14 +1,10 @@
 /** The layers of the configuration and their order. */
 import { Effect } from "effect"
-import { dirname } from "node:path"
 import * as Env from "../foundation/instance/Env.ts"
 import { Flag } from "../foundation/environment/Flag.ts"
-import { setOwnVariable } from "../foundation/environment/sharedEnvironment.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import * as Global from "../foundation/environment/Global.ts"
 import type { InstanceContext } from "../foundation/instance/InstanceRef.ts"
-import { conceal } from "../foundation/log/secrets.ts"
-import * as Account from "./Account.ts"
 import * as ConfigAgent from "./ConfigAgent.ts"
 import * as ConfigCommand from "./ConfigCommand.ts"
 import { loadFile, loadText, type Variables } from "./ConfigLayer.ts"
@@ -16,8 +12,8 @@ import * as ConfigManaged from "./ConfigManaged.ts"
 import * as ConfigPaths from "./ConfigPaths.ts"
 import * as ConfigPlugin from "./ConfigPlugin.ts"
 import type * as ConfigV1 from "./document/ConfigV1.ts"
+import { inlineText, organisationText, preferencesText, tokenVariable } from "./imposedTexts.ts"
 import type { Layer } from "./MergedConfig.ts"
-import { waitFor } from "./Patience.ts"
 
 export interface Load {
   readonly instance: InstanceContext
@@ -77,48 +73,18 @@ const configurationDirectories = Effect.fnUntraced(function* ({ directories, ser
 })
 
 const inlineContent = Effect.fnUntraced(function* ({ instance }: Load) {
-  const source = "TESSARET_CONFIG_CONTENT"
-  const text = process.env[source]
+  const text = inlineText(instance.directory)
   if (!text) return []
-  const config = yield* loadText({ text, source, dir: instance.directory })
-  yield* Effect.logDebug(`loaded custom config from ${source}`)
-  const layer: Layer = { source, config, scope: "local" }
+  const layer: Layer = { source: text.source, config: yield* loadText(text), scope: "local" }
+  yield* Effect.logDebug(`loaded custom config from ${text.source}`)
   return [layer]
 })
 
-const activeOrganisation = Effect.gen(function* () {
-  const accounts = yield* Account.Service
-  const account = yield* Effect.orElseSucceed(accounts.active(), () => undefined)
-  if (!account?.active_org_id) return undefined
-  const { id, url, active_org_id } = account
-  const answers = Effect.all([accounts.config(id, active_org_id), accounts.token(id)], { concurrency: 2 })
-  return yield* answers.pipe(
-    waitFor(url),
-    Effect.map(([config, token]) => ({ url, config, token })),
-    Effect.tapError((error) => Effect.logDebug("failed to fetch remote account config", { error: error.message })),
-    Effect.orElseSucceed(() => undefined),
-  )
-})
-
-/** Configuration and plugins reach the account's server with the token. What an agent runs doesn't get it. */
-const offerToken = Effect.fnUntraced(function* (token: string) {
-  const env = yield* Env.Service
-  conceal(token)
-  setOwnVariable("TESSARET_CONSOLE_TOKEN", token)
-  yield* env.set("TESSARET_CONSOLE_TOKEN", token)
-})
-
 const organisation = Effect.fn("Config.loadActiveOrgConfig")(function* () {
-  const { url, config, token } = (yield* activeOrganisation) ?? {}
-  if (token) yield* offerToken(token)
-  if (!config) return []
-  const source = `${url}/api/config`
-  const layer: Layer = {
-    source,
-    config: yield* loadText({ text: JSON.stringify(config), source, dir: dirname(source) }),
-    scope: "global",
-    managesProviders: true,
-  }
+  const { token, text } = yield* organisationText
+  if (token) yield* (yield* Env.Service).set(tokenVariable, token)
+  if (!text) return []
+  const layer: Layer = { source: text.source, config: yield* loadText(text), scope: "global", managesProviders: true }
   return [layer]
 })
 
@@ -130,10 +96,9 @@ const managedDirectory = Effect.fnUntraced(function* () {
 })
 
 const managedPreferences = Effect.fnUntraced(function* () {
-  const preferences = yield* Effect.promise(ConfigManaged.readManagedPreferences)
-  if (!preferences) return []
-  const config = yield* loadText({ ...preferences, dir: dirname(preferences.source) })
-  const layer: Layer = { source: preferences.source, config, recordsPlugins: false }
+  const text = yield* preferencesText
+  if (!text) return []
+  const layer: Layer = { source: text.source, config: yield* loadText(text), recordsPlugins: false }
   return [layer]
 })
 
