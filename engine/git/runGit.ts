@@ -45,7 +45,8 @@ const start = (
     .run(
       ChildProcess.make("git", args, {
         cwd,
-        env: { ...unaddressed, ...env },
+        // Nobody sees a question for a password.
+        env: { ...unaddressed, GIT_TERMINAL_PROMPT: "0", ...env },
         extendEnv: true,
         stdin: "ignore",
       }),

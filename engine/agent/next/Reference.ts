@@ -1,9 +1,16 @@
 /** Directories and repositories outside the project that agents of a location may read. */
-import { Context, type Effect, Schema } from "effect"
+import { Context, Effect, Layer, Schema } from "effect"
 import * as Event from "../../foundation/event/Event.ts"
+import * as EventV2 from "../../foundation/event/EventV2.ts"
+import * as Location from "../../foundation/event/Location.ts"
+import * as Global from "../../foundation/environment/Global.ts"
 import { optionalOmitted } from "../../foundation/event/optionalOmitted.ts"
+import { requireWhole } from "../../foundation/requireWhole.ts"
+import { makeLocationNode } from "../../foundation/service/Node.ts"
 import { serviceUse } from "../../foundation/service/serviceUse.ts"
-import type * as State from "../../foundation/State.ts"
+import * as State from "../../foundation/State.ts"
+import * as Repository from "../../git/reference/Repository.ts"
+import * as RepositoryCache from "../../git/reference/RepositoryCache.ts"
 
 const { Boolean, Literal, String, Struct } = Schema
 
@@ -40,13 +47,92 @@ export interface ReferenceDraft {
   readonly list: () => ReadonlyArray<readonly [name: string, source: Source]>
 }
 
-export interface Interface extends Pick<
-  State.State<ReadonlyMap<string, Source>, ReferenceDraft>,
-  "transform" | "reload"
-> {
+export interface Interface extends Pick<State.State<Map<string, Source>, ReferenceDraft>, "transform" | "reload"> {
+  /** Doesn't wait for repositories. */
   readonly list: () => Effect.Effect<ReadonlyArray<Info>>
 }
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/v2/Reference") {}
+
+const isSource = Schema.is(Source)
+
+const draftOf = (sources: Map<string, Source>): ReferenceDraft => ({
+  add: (name, source) => {
+    requireWhole(isSource(source), `the reference ${name}`)
+    sources.set(name, source)
+  },
+  remove: (name) => void sources.delete(name),
+  list: () => [...sources],
+})
+
+interface Checkout {
+  readonly reference: Repository.RepositoryReference
+  readonly branch: string | undefined
+}
+
+/** Nothing for a repository that can't be fetched. */
+const checkoutOf = ({ repository, branch }: Extract<Source, { readonly type: "git" }>): Checkout | undefined => {
+  try {
+    if (branch !== undefined) Repository.validateBranch(branch)
+    return { reference: Repository.parseRemote(repository), branch }
+  } catch {
+    return undefined
+  }
+}
+
+export const layer = Layer.effect(
+  Service,
+  Effect.gen(function* () {
+    const { repos } = yield* Global.Service
+    const cache = yield* RepositoryCache.Service
+    const events = yield* EventV2.Service
+    const here = Effect.provideService(Location.Service, yield* Location.Service)
+    const scope = yield* Effect.scope
+    let references: ReadonlyArray<Info> = []
+
+    const fetch = Effect.fnUntraced(function* (name: string, repository: string, checkout: Checkout) {
+      yield* cache.ensure({ ...checkout, refresh: true }).pipe(
+        Effect.catchCause((cause) => Effect.logWarning("failed to materialize reference", { name, repository }, cause)),
+        Effect.forkIn(scope, { startImmediately: true }),
+      )
+    })
+
+    const infoOf = Effect.fnUntraced(function* ([name, source]: readonly [string, Source]) {
+      const { description, hidden } = source
+      const info = {
+        name,
+        ...(description !== undefined && { description }),
+        ...(hidden !== undefined && { hidden }),
+        source,
+      }
+      if (source.type === "local") return [{ ...info, path: source.path }]
+      const checkout = checkoutOf(source)
+      if (!checkout) return []
+      yield* fetch(name, source.repository, checkout)
+      return [{ ...info, path: Repository.cachePath(repos, checkout.reference, checkout.branch) }]
+    })
+
+    const state = State.create<Map<string, Source>, ReferenceDraft>({
+      initial: () => new Map(),
+      draft: draftOf,
+      finalize: Effect.fnUntraced(function* (draft) {
+        references = (yield* Effect.forEach(draft.list(), infoOf)).flat()
+      }),
+      announce: here(events.publish(Updated, {})),
+    })
+
+    return Service.of({
+      transform: state.transform,
+      reload: state.reload,
+      list: Effect.fn("Reference.list")(() => Effect.sync(() => references)),
+    })
+  }),
+)
+
+export const node = makeLocationNode({
+  service: Service,
+  layer,
+  deps: [Global.node, EventV2.node, RepositoryCache.node, Location.node],
+})
 
 export const use = serviceUse(Service)

@@ -8,6 +8,7 @@ import { Context, Effect, Layer } from "effect"
 import { HttpClient, HttpClientRequest, HttpClientResponse } from "effect/http"
 import * as Global from "../../foundation/environment/Global.ts"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
+import * as Hash from "../../foundation/lock/Hash.ts"
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
 import { httpClient } from "../../foundation/service/LayerNodePlatform.ts"
 import { serviceUse } from "../../foundation/service/serviceUse.ts"
@@ -17,11 +18,16 @@ import { Index, offered, type OfferedSkill, type SkillFile, versionMarker } from
 export interface Interface {
   /** The directories of all skills of an index that can be used by now, in its order. What can't be had is left out. */
   readonly pull: (url: string) => Effect.Effect<ReadonlyArray<string>>
+  /** For the next generation: each index has a folder of its own, and the main file of a skill may be called after it. */
+  readonly pullNext: (url: string) => Effect.Effect<ReadonlyArray<string>>
 }
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/SkillDiscovery") {}
 
-const mainFile = "SKILL.md"
+/** One of these has to be there. */
+const mainFilesOf = (name: string) => ["SKILL.md", `${name}.md`]
+
+const baseOf = (url: string) => (url.endsWith("/") ? url : `${url}/`)
 
 /** A server that accepts a request and then says nothing must not keep a session waiting. */
 const patience = "30 seconds"
@@ -65,7 +71,11 @@ export const layer = Layer.effect(
         (saved) => saved.every(Boolean),
       )
 
-    const isUsable = (directory: string) => fs.existsSafe(join(directory, mainFile))
+    const isUsable = (directory: string, { mainFiles }: OfferedSkill) =>
+      Effect.map(
+        Effect.filter(mainFiles, (file) => fs.existsSafe(join(directory, file))),
+        (found) => found.length > 0,
+      )
 
     /** Puts the new files where the old ones are, or leaves these as they were. */
     const swap = Effect.fnUntraced(function* (staging: string, directory: string, backup: string) {
@@ -81,7 +91,7 @@ export const layer = Layer.effect(
       const token = randomUUID()
       const staging = `${skill.directory}.tmp-${token}`
       const renew = Effect.gen(function* () {
-        if (!(yield* downloadAll(staging, skill)) || !(yield* isUsable(staging))) return
+        if (!(yield* downloadAll(staging, skill)) || !(yield* isUsable(staging, skill))) return
         yield* fs.writeFileString(join(staging, versionMarker), version)
         yield* swap(staging, skill.directory, `${skill.directory}.old-${token}`)
       })
@@ -96,11 +106,10 @@ export const layer = Layer.effect(
       const present = yield* Effect.orElseSucceed(fs.readFileString(join(directory, versionMarker)), () => undefined)
       if (version === undefined || version === present) yield* downloadAll(directory, skill)
       else yield* refresh(skill, version)
-      return (yield* isUsable(directory)) ? [directory] : []
+      return (yield* isUsable(directory, skill)) ? [directory] : []
     })
 
-    const pull = Effect.fn("Discovery.pull")(function* (url: string) {
-      const base = url.endsWith("/") ? url : `${url}/`
+    const pull = Effect.fn("Discovery.pull")(function* (base: string, root: string, most: number) {
       const address = `${base}index.json`
       const { skills } = yield* fetchIndex(address).pipe(
         Effect.timeout(patience),
@@ -110,15 +119,19 @@ export const layer = Layer.effect(
       )
       const wanted: Array<OfferedSkill> = []
       for (const entry of skills) {
-        const skill = offered(base, root, entry)
-        if (!entry.files.includes(mainFile)) {
+        const mainFiles = mainFilesOf(entry.name).slice(0, most)
+        const skill = offered(base, root, entry, mainFiles)
+        if (!mainFiles.some((file) => entry.files.includes(file))) {
           yield* Effect.logWarning("skill entry missing SKILL.md", { url: address, skill: entry.name })
         } else if (skill) wanted.push(skill)
       }
       return (yield* Effect.forEach(wanted, bring, { concurrency: 4 })).flat()
     })
 
-    return Service.of({ pull })
+    return Service.of({
+      pull: (url) => pull(baseOf(url), root, 1),
+      pullNext: (url) => pull(baseOf(url), join(root, Hash.fast(baseOf(url))), 2),
+    })
   }),
 )
 

@@ -28,6 +28,8 @@ export interface OfferedSkill {
   readonly version: string | undefined
   readonly directory: string
   readonly files: ReadonlyArray<SkillFile>
+  /** One of these makes it a skill. */
+  readonly mainFiles: ReadonlyArray<string>
 }
 
 const fileOf =
@@ -42,9 +44,14 @@ const fileOf =
   }
 
 /** The skill as it can be fetched into `root`; nothing when any part of it would lie elsewhere. */
-export const offered = (base: string, root: string, { name, version, files }: IndexSkill): OfferedSkill | undefined => {
+export const offered = (
+  base: string,
+  root: string,
+  { name, version, files }: IndexSkill,
+  mainFiles: ReadonlyArray<string>,
+): OfferedSkill | undefined => {
   if (!isSafeName(name)) return undefined
   const directory = resolve(root, name)
   const safe = files.map(fileOf(base, name, directory)).filter((file) => file !== undefined)
-  return safe.length === files.length ? { name, version, directory, files: safe } : undefined
+  return safe.length === files.length ? { name, version, directory, files: safe, mainFiles } : undefined
 }

@@ -1,12 +1,13 @@
 /** Permissions of the newer generation: an agent wants to do something to some resources. */
 import { Schema } from "effect"
-import { Ruleset, Verdict } from "../../config/next/document/ConfigPermission.ts"
+import { type Rule, Ruleset, Verdict } from "../../config/next/document/ConfigPermission.ts"
 import * as Event from "../../foundation/event/Event.ts"
 import { optionalOmitted } from "../../foundation/event/optionalOmitted.ts"
 import { AgentID } from "../../foundation/identifier/AgentID.ts"
 import * as Identifier from "../../foundation/identifier/Identifier.ts"
 import { identifierSchema } from "../../foundation/identifier/identifierSchema.ts"
 import { SessionID } from "../../foundation/identifier/SessionID.ts"
+import * as Wildcard from "../../foundation/Wildcard.ts"
 
 export { Rule, Ruleset, Verdict as Effect } from "../../config/next/document/ConfigPermission.ts"
 
@@ -88,3 +89,14 @@ export const Replied = Event.define({
 })
 
 export const Definitions = Event.inventory(Asked, Replied)
+
+/** Later rulesets decide over earlier ones. */
+export const merge = (...rulesets: ReadonlyArray<Ruleset>): Ruleset => rulesets.flat()
+
+/** The rule that decides. What no rule speaks of is asked. */
+export const evaluate = (action: string, resource: string, rules: Ruleset): Rule =>
+  rules.findLast((rule) => Wildcard.match(action, rule.action) && Wildcard.match(resource, rule.resource)) ?? {
+    action,
+    resource: "*",
+    effect: "ask",
+  }
