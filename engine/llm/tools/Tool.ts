@@ -50,7 +50,8 @@ export interface Tool<Input = any, Output = any> extends Common<Input, Output> {
 
 export type ToolSet = Readonly<Record<string, Tool>>
 
-const schemaOf = (schema: Schema.Codec<any, unknown>): JsonSchema => {
+/** References stay inside of it. */
+export const schemaOf = (schema: Schema.Codec<any, unknown>): JsonSchema => {
   const { schema: root, definitions } = Schema.toJsonSchemaDocument(schema)
   return Object.keys(definitions).length > 0 ? { ...root, $defs: definitions } : { ...root }
 }
