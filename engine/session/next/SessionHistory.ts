@@ -1,9 +1,9 @@
 /**
- * Which messages of a session still form its conversation. The newest compaction takes the place of all before it, and
- * changes of the surroundings that the system prompt tells of already are left out.
+ * Which messages of a session still form its conversation. The newest compaction takes the place of all before it but the
+ * prompts that nobody had answered yet, and changes of the surroundings that the system prompt tells of already are left out.
  */
 import { Effect, Schema } from "effect"
-import { and, asc, desc, eq, gt, gte, ne, or } from "../../foundation/database/drizzle.ts"
+import { and, asc, desc, eq, gt, gte, ne, or, sql } from "../../foundation/database/drizzle.ts"
 import type { QueryBuilder } from "../../foundation/database/QueryBuilder.ts"
 import { SessionContextEpochTable, SessionMessageTable } from "../../foundation/database/tables/session.ts"
 import { SessionID } from "../../foundation/identifier/SessionID.ts"
@@ -48,6 +48,14 @@ const baselineOf = (db: QueryBuilder, sessionID: SessionID) =>
       .where(eq(SessionContextEpochTable.session_id, sessionID)),
   ).pipe(Effect.map(([epoch]) => epoch?.baselineSeq))
 
+/** The summary doesn't speak of these prompts. */
+const isUnanswered = (sessionID: SessionID, compaction: number) =>
+  and(
+    eq(type, "user"),
+    sql`${seq} > coalesce((SELECT max(seq) FROM session_message
+      WHERE session_id = ${sessionID} AND type = 'assistant' AND seq < ${compaction}), -1)`,
+  )
+
 /** Changes of the surroundings since the baseline count, also those from before the compaction. */
 const select = Effect.fnUntraced(function* (
   db: QueryBuilder,
@@ -63,13 +71,21 @@ const select = Effect.fnUntraced(function* (
       .where(
         and(
           eq(session_id, sessionID),
-          compaction && or(gte(seq, compaction.seq), isNews),
+          compaction && or(gte(seq, compaction.seq), isNews, isUnanswered(sessionID, compaction.seq)),
           isNews && or(ne(type, "system"), isNews),
         ),
       )
       .orderBy(asc(seq)),
   )
-  return yield* Effect.forEach(rows, (row) => Effect.map(decode(row), (message) => ({ seq: row.seq, message })))
+  const entries = yield* Effect.forEach(rows, (row) =>
+    Effect.map(decode(row), (message) => ({ seq: row.seq, message })),
+  )
+  const isEarlier = (entry: (typeof entries)[number]) =>
+    compaction !== undefined && entry.seq < compaction.seq && entry.message.type === "user"
+  const earlier = entries.filter(isEarlier)
+  const others = entries.filter((entry) => !isEarlier(entry))
+  const afterSummary = others.findIndex((entry) => entry.seq === compaction?.seq) + 1
+  return others.toSpliced(afterSummary, 0, ...earlier)
 })
 
 const messagesOf = (entries: ReadonlyArray<{ readonly message: SessionMessage.Message }>) =>
