@@ -31,9 +31,6 @@ interface Services {
   readonly snapshots: SnapshotV2.Interface
 }
 
-/** `again` when the conversation got shorter: nothing of the call has been told. */
-type Outcome = "again" | "tools-ran" | "done"
-
 const INTERRUPTED = "Tool execution interrupted"
 const NO_RESULT = "Provider did not return a tool result"
 
@@ -59,6 +56,7 @@ const failureOf = <A, E>(exit: Exit.Exit<A, E>): unknown => {
   return Cause.squash(exit.cause)
 }
 
+/** Gives "again" when the conversation got shorter: nothing of the call has been told. */
 export const callModel = Effect.fn("SessionRunner.callModel")(function* (services: Services, call: ModelCall) {
   const { events, llm, snapshots } = services
   const { request, tools, makeRoom, ...session } = call

@@ -6,6 +6,8 @@ import { SessionMessageTable, SessionTable } from "../../foundation/database/tab
 import { SessionID } from "../../foundation/identifier/SessionID.ts"
 import { makeGlobalNode } from "../../foundation/service/Node.ts"
 import { serviceUse } from "../../foundation/service/serviceUse.ts"
+import type * as PermissionV2 from "../../permission/next/PermissionV2.ts"
+import type { Rule } from "../../permission/PermissionRule.ts"
 import * as SessionHistory from "./SessionHistory.ts"
 import type * as SessionMessage from "./SessionMessage.ts"
 import { Info } from "./SessionSchema.ts"
@@ -15,6 +17,8 @@ type Messages = ReadonlyArray<SessionMessage.Message>
 
 export interface Interface {
   readonly get: (id: SessionID) => Effect.Effect<Info | undefined>
+  /** What whoever created the session allows and forbids there. */
+  readonly rules: (id: SessionID) => Effect.Effect<PermissionV2.Ruleset>
   /** The conversation as it stands, from the newest compaction on. */
   readonly context: (id: SessionID) => Effect.Effect<Messages, SessionHistory.MessageDecodeError>
   /** The same for a system prompt that was written at `baselineSeq`. */
@@ -82,6 +86,18 @@ export const layer = Layer.effect(
       get: Effect.fn("SessionStore.get")(function* (id) {
         const [row] = yield* db.select().from(SessionTable).where(eq(SessionTable.id, id))
         return row && (yield* fromRow(row))
+      }, Effect.orDie),
+      rules: Effect.fn("SessionStore.rules")(function* (id) {
+        const [row] = yield* db
+          .select({ rules: SessionTable.permission })
+          .from(SessionTable)
+          .where(eq(SessionTable.id, id))
+        const rules = (row?.rules ?? []) as ReadonlyArray<Rule>
+        return rules.map(({ permission, pattern, action }) => ({
+          action: permission,
+          resource: pattern,
+          effect: action,
+        }))
       }, Effect.orDie),
       context: Effect.fn("SessionStore.context")((id) => SessionHistory.load(db, id)),
       runnerContext: Effect.fn("SessionStore.runnerContext")((id, baselineSeq) =>

@@ -1,0 +1,55 @@
+/** Runs each session with the services of its own location, one run at a time. */
+import { Cause, Effect, Layer } from "effect"
+import { errorMessage } from "../../foundation/error/errorFormat.ts"
+import { NamedError } from "../../foundation/error/NamedError.ts"
+import * as EventV2 from "../../foundation/event/EventV2.ts"
+import type { SessionID } from "../../foundation/identifier/SessionID.ts"
+import { makeGlobalNode } from "../../foundation/service/Node.ts"
+import { SessionError } from "../../foundation/sessionError.ts"
+import * as LocationServiceMap from "../../project/LocationServiceMap.ts"
+import * as SessionExecution from "../../session/next/SessionExecution.ts"
+import * as SessionStore from "../../session/next/SessionStore.ts"
+import * as RunCoordinator from "./RunCoordinator.ts"
+import * as SessionRunner from "./SessionRunner.ts"
+
+export const layer = Layer.effect(
+  SessionExecution.Service,
+  Effect.gen(function* () {
+    const events = yield* EventV2.Service
+    const locations = yield* LocationServiceMap.Service
+    const store = yield* SessionStore.Service
+
+    /** Whoever sent the prompt has had an answer long ago, and hears of it this way only. */
+    const tell = Effect.fnUntraced(function* (
+      sessionID: SessionID,
+      location: SessionLocation,
+      cause: Cause.Cause<unknown>,
+    ) {
+      if (Cause.hasInterruptsOnly(cause)) return
+      yield* Effect.logError("Failed to drain Session", cause).pipe(Effect.annotateLogs({ sessionID }))
+      const error = new NamedError.Unknown({ message: errorMessage(Cause.squash(cause)) }).toObject()
+      yield* events.publish(SessionError, { sessionID, error }, { location })
+    })
+
+    const drain = Effect.fnUntraced(function* (sessionID: SessionID, force: boolean) {
+      const session = yield* store.get(sessionID)
+      if (!session) return yield* Effect.die(new Error(`Session not found: ${sessionID}`))
+      const { location } = session
+      yield* SessionRunner.use.run({ sessionID, force }).pipe(
+        Effect.provide(locations.get(location, SessionRunner.node)),
+        Effect.tapCause((cause) => tell(sessionID, location, cause)),
+      )
+    })
+
+    const { active, interrupt, run, wake } = yield* RunCoordinator.make({ drain })
+    return SessionExecution.Service.of({ active, interrupt, resume: run, wake })
+  }),
+)
+
+type SessionLocation = Parameters<LocationServiceMap.Interface["get"]>[0]
+
+export const node = makeGlobalNode({
+  service: SessionExecution.Service,
+  layer,
+  deps: [EventV2.node, LocationServiceMap.node, SessionStore.node],
+})
