@@ -27,27 +27,13 @@ const openPage = async (): Promise<Page> => {
 /** All that a screen reader finds. */
 const treeOf = (page: Page) => page.locator("main").ariaSnapshot()
 
-const settled = async (page: Page) => {
-  let last = ""
-  await expect
-    .poll(
-      async () => {
-        const now = await treeOf(page)
-        const isSame = now === last
-        last = now
-        return isSame
-      },
-      { interval: 500, timeout: 20_000 },
-    )
-    .toBe(true)
-  return last
-}
-
 it("a page that was open all the time shows the same as one that is loaded afterwards", async () => {
   const page = await openPage()
   await session.play()
-  const grown = await settled(page)
-  expect(grown).toBe(await settled(await openPage()))
+  const later = await openPage()
+  await page.getByRole("listitem").filter({ hasText: "Change several files" }).waitFor()
+  await expect.poll(async () => (await treeOf(later)) === (await treeOf(page)), { timeout: 20_000 }).toBe(true)
+  const grown = await treeOf(page)
   for (const words of ["Looking around", "1 answered", "4 files", "Here I am.", "Stopped", "I begin"]) {
     expect(grown).toContain(words)
   }
@@ -55,7 +41,7 @@ it("a page that was open all the time shows the same as one that is loaded after
 
 it("every card opens and closes with the keyboard, and tells its state", async () => {
   const page = await openPage()
-  await settled(page)
+  await page.getByRole("heading", { name: "Done" }).waitFor()
   const cards = await page.locator("button[aria-expanded]").all()
   expect(cards.length).toBeGreaterThan(8)
   for (const card of cards.toReversed()) {

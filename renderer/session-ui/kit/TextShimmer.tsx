@@ -33,9 +33,8 @@ export function TextShimmer(props: TextShimmerProps) {
       style={{ "--text-shimmer-swap": `${swap}ms`, "--text-shimmer-index": `${props.offset ?? 0}` }}
     >
       <span data-slot="text-shimmer-char">
-        <span data-slot="text-shimmer-char-base" aria-hidden="true">
-          {props.text ?? ""}
-        </span>
+        {/* Screen readers pass over the label of an element that is no control. */}
+        <span data-slot="text-shimmer-char-base">{props.text ?? ""}</span>
         <span data-slot="text-shimmer-char-shimmer" data-run={flag(run())} aria-hidden="true">
           {props.text ?? ""}
         </span>

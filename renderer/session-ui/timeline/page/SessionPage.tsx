@@ -7,6 +7,7 @@ import "../tools/index.ts"
 import { FileView } from "./FileView.tsx"
 import { type Connection, followSession } from "./followSession.ts"
 import { keepAtEnd } from "./keepAtEnd.ts"
+import { messageAsItStands } from "./leftOpen.ts"
 import { usePageTexts } from "./pageTexts.ts"
 import { noRecords, type SessionRecords } from "./SessionRecords.ts"
 import { TimelineRowView } from "./TimelineRowView.tsx"
@@ -82,7 +83,7 @@ function Rows(props: { readonly records: SessionRecords }) {
   const rows = createMemo(() => {
     const { messages, parts, status } = props.records
     const entries = messages.map(({ id, role }) => ({ id, type: role }))
-    const byID = new Map(messages.map((message) => [message.id, message]))
+    const byID = new Map(messages.map((message) => [message.id, messageAsItStands(message, status)]))
     const getMessage = (id: string) => byID.get(id)
     return Timeline.constructSessionMessageRows(
       entries,

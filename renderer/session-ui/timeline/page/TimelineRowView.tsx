@@ -10,8 +10,10 @@ import { MessageDivider } from "../parts/MessageDivider.tsx"
 import { PART_MAPPING } from "../parts/PART_MAPPING.ts"
 import { MessageComment } from "../rows/MessageComment.ts"
 import type { PartRef } from "../rows/groupParts.ts"
+import { renderable } from "../rows/renderable.ts"
 import type { TimelineRow } from "../rows/TimelineRow.ts"
 import { ChangedFiles } from "./ChangedFiles.tsx"
+import { partAsItStands } from "./leftOpen.ts"
 import { usePageTexts } from "./pageTexts.ts"
 import type { SessionRecords } from "./SessionRecords.ts"
 
@@ -113,16 +115,18 @@ const isLastOfTurn = (messages: readonly Message[], message: Message | undefined
   messages.findLast((other) => other.role === "assistant" && other.parentID === message.parentID)?.id === message.id
 
 function AssistantPart(props: { readonly partRef: PartRef; readonly records: SessionRecords }) {
-  const part = () => props.records.parts[props.partRef.messageID]?.find(({ id }) => id === props.partRef.partID)
+  const parts = () => props.records.parts[props.partRef.messageID] ?? []
+  const part = () => parts().find(({ id }) => id === props.partRef.partID)
   const message = () => props.records.messages.find(({ id }) => id === props.partRef.messageID)
+  const isEnd = () => parts().findLast((other) => renderable(other))?.id === props.partRef.partID
   // An answer of several steps is copied where it ends.
-  const copied = () => (isLastOfTurn(props.records.messages, message()) ? undefined : null)
+  const copied = () => (isEnd() && isLastOfTurn(props.records.messages, message()) ? undefined : null)
   return (
     <Show when={part()}>
       {(known) => (
         <Dynamic
           component={PART_MAPPING[known().type]}
-          part={known()}
+          part={partAsItStands(known(), message(), props.records.status)}
           message={message()}
           showAssistantCopyPartID={copied()}
           useV2Actions={isNewLayout()}
