@@ -12,6 +12,20 @@ interface Listener {
 }
 
 const untilNextTry = 1000
+const frame = 16
+
+/** Models may speak faster than a page can be drawn. What they say within a frame changes it once. */
+const gather = (change: Listener["change"]) => {
+  const waiting: Change[] = []
+  const apply = () =>
+    change((records) => {
+      for (const each of waiting.splice(0)) each(records)
+    })
+  const add = (next: Change) => {
+    if (waiting.push(next) === 1) setTimeout(apply, frame)
+  }
+  return { add, apply }
+}
 
 const strictly = { throwOnError: true, responseStyle: "data" } as const
 
@@ -41,13 +55,15 @@ const followOnce = async (baseUrl: string, id: string, { change, connected }: Li
   const session = await createTessaretClient({ baseUrl, ...strictly }).session.get({ sessionID: id })
   const { directory } = session!
   const { stream } = await createTessaretClient({ baseUrl, directory }).event.subscribe({}, { signal, maxAttempts: 1 })
+  const changes = gather(change)
   for await (const event of stream as AsyncIterable<Parameters<typeof changeOf>[0]>) {
     if (event.type !== "server.connected") {
-      change(changeOf(event))
+      changes.add(changeOf(event))
       continue
     }
     // What happens meanwhile waits in the stream.
-    change(await load(baseUrl, id, directory))
+    changes.add(await load(baseUrl, id, directory))
+    changes.apply()
     connected("live")
   }
 }
