@@ -5,7 +5,7 @@ interface CachedMarkdown {
   readonly html: string
 }
 
-const mostEntries = 500
+const mostEntries = 5000
 
 /** What all views of the page have rendered, the least recently used first. */
 const cache = new Map<string, CachedMarkdown>()

@@ -42,3 +42,23 @@ export const projectBlocks = (text: string, live: boolean): readonly ProjectedBl
     return isGrowing ? { raw, src: remend(raw), mode: "live" } : { raw, src: raw, mode: "block" }
   })
 }
+
+/** The end of a block may still come to be part of the next, but not of more. */
+const unsettled = 2
+
+/** Splits texts that grow. What stood there before isn't read again: long texts would keep the worker from all else. */
+export const createProjector = () => {
+  const known = new Map<string, readonly ProjectedBlock[]>()
+  return {
+    project: (key: string, text: string, live: boolean): readonly ProjectedBlock[] => {
+      const settled = live ? (known.get(key)?.slice(0, -unsettled) ?? []) : []
+      const beginning = settled.map(({ raw }) => raw).join("")
+      const blocks = text.startsWith(beginning)
+        ? [...settled, ...projectBlocks(text.slice(beginning.length), live)]
+        : projectBlocks(text, live)
+      known.set(key, blocks)
+      return blocks
+    },
+    dispose: (key: string): void => void known.delete(key),
+  }
+}

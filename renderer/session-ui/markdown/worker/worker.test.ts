@@ -1,7 +1,7 @@
 import { expect, it } from "vitest"
 import type { CodeToken } from "../messages.ts"
 import { createStreamingHighlighter } from "./codeHighlighter.ts"
-import { projectBlocks } from "./projectBlocks.ts"
+import { createProjector, projectBlocks } from "./projectBlocks.ts"
 import { renderMarkdown } from "./renderMarkdown.ts"
 
 const text = `# Plan
@@ -25,6 +25,16 @@ it("splits a text into blocks that together are the text, whatever its length", 
         .join(""),
     ).toBe(part)
   }
+})
+
+it("splits a text that grows as it does the whole, and one that was replaced anew", () => {
+  const long = `${text}\n  more\n\n1. a\n\n   b\n\n| a |\n| - |\n| b |\n\nTitle\n===\n<div>\n\nc\n</div>\n\n    code\n\n    code\n${text}`
+  const texts = createProjector()
+  for (let end = 0; end <= long.length; end++) {
+    const part = long.slice(0, end)
+    expect(texts.project("a", part, true)).toEqual(projectBlocks(part, true))
+  }
+  expect(texts.project("a", "Something else", true)).toEqual(projectBlocks("Something else", true))
 })
 
 it("completes the end of a text that grows, and knows when code is closed", () => {

@@ -1,10 +1,11 @@
 /** Renders texts and code on a thread of its own, one request after the other. */
 import type { HighlightRequest, WorkerRequest, WorkerResponse } from "../messages.ts"
 import { createStreamingHighlighter } from "./codeHighlighter.ts"
-import { projectBlocks } from "./projectBlocks.ts"
+import { createProjector } from "./projectBlocks.ts"
 import { renderMarkdown } from "./renderMarkdown.ts"
 
 const code = createStreamingHighlighter()
+const texts = createProjector()
 
 const highlight = async (request: HighlightRequest): Promise<WorkerResponse> => ({
   type: "highlight",
@@ -17,7 +18,8 @@ const answerTo = async (request: Exclude<WorkerRequest, { type: "dispose" }>): P
   if (request.type === "highlight") return highlight(request)
   const { id, text } = request
   if (request.type === "parse") return { type: "parse", id, html: await renderMarkdown(text) }
-  return { type: "project", id, key: request.key, projection: { text, blocks: projectBlocks(text, request.live) } }
+  const { key, live } = request
+  return { type: "project", id, key, projection: { text, blocks: texts.project(key, text, live) } }
 }
 
 const failed = (request: Exclude<WorkerRequest, { type: "dispose" }>, error: unknown): WorkerResponse => ({
@@ -28,7 +30,10 @@ const failed = (request: Exclude<WorkerRequest, { type: "dispose" }>, error: unk
 })
 
 const receive = async (request: WorkerRequest) => {
-  if (request.type === "dispose") return code.dispose(request.key)
+  if (request.type === "dispose") {
+    texts.dispose(request.key)
+    return code.dispose(request.key)
+  }
   self.postMessage(await answerTo(request).catch((error: unknown) => failed(request, error)))
 }
 
