@@ -3,9 +3,11 @@ import * as Account from "../auth/Account.ts"
 import * as ConfiguredAccount from "../config/Account.ts"
 import * as DurableEvents from "../foundation/event/DurableEvents.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
+import * as RunnerExecution from "../loop/next/RunnerExecution.ts"
 import * as InternalPlugins from "../plugin/InternalPlugins.ts"
 import * as InstanceStore from "../project/InstanceStore.ts"
 import * as LocationServiceMap from "../project/LocationServiceMap.ts"
+import * as SessionExecution from "../session/next/SessionExecution.ts"
 import * as bootstrapInstance from "./bootstrapInstance.ts"
 import { durableEvents } from "./durableEvents.ts"
 import { internalPlugins } from "./internalPlugins.ts"
@@ -16,6 +18,7 @@ const bindings: ReadonlyArray<LayerNode.Replacement> = [
   [DurableEvents.node, durableEvents],
   [InternalPlugins.node, internalPlugins],
   [InstanceStore.bootstrapNode, bootstrapInstance.node],
+  [SessionExecution.node, RunnerExecution.node],
 ]
 
 /** Every service that `root` reaches. The caller's replacements go before those of the application. */

@@ -34,6 +34,7 @@ import * as Worktree from "../project/worktree/Worktree.ts"
 import * as ConnectTickets from "./access/ConnectTickets.ts"
 import * as Provider from "../provider/Provider.ts"
 import * as BackgroundJob from "../session/BackgroundJob.ts"
+import * as SessionExecution from "../session/next/SessionExecution.ts"
 import * as Question from "../session/Question.ts"
 import * as Session from "../session/Session.ts"
 import * as SessionRunState from "../session/SessionRunState.ts"
@@ -71,6 +72,7 @@ export const serverServices = LayerNode.group([
   SessionCompaction.node,
   SessionPrompt.node,
   SessionRevert.node,
+  SessionExecution.node,
   SessionRunState.node,
   SessionShare.node,
   SessionStatus.node,

@@ -17,6 +17,8 @@ import { Default } from "../../../loop/command/Command.ts"
 import * as Permission from "../../../permission/Permission.ts"
 import { merge } from "../../../permission/PermissionRule.ts"
 import * as MessageV2 from "../../../session/MessageV2.ts"
+import { generationOf } from "../../../session/generation.ts"
+import * as SessionExecution from "../../../session/next/SessionExecution.ts"
 import * as Session from "../../../session/Session.ts"
 import * as SessionRunState from "../../../session/SessionRunState.ts"
 import * as SessionStatus from "../../../session/SessionStatus.ts"
@@ -43,6 +45,7 @@ export const sessionHandlers = HttpApiBuilder.group(
     const compactions = yield* SessionCompaction.Service
     const database = yield* Database.Service
     const events = yield* EventV2Bridge.Service
+    const execution = yield* SessionExecution.Service
     const permissions = yield* Permission.Service
     const prompts = yield* SessionPrompt.Service
     const reverts = yield* SessionRevert.Service
@@ -59,10 +62,17 @@ export const sessionHandlers = HttpApiBuilder.group(
       Effect.mapError(sessions.get(sessionID), notFound),
     )
 
+    /** A session whose first prompt came through `/api` goes on there. */
+    const requireOwn = Effect.fnUntraced(function* (sessionID: SessionID) {
+      const session = yield* requireSession(sessionID)
+      if ((yield* generationOf(database.db, sessionID)) !== "next") return session
+      return yield* new SessionBusyError({ sessionID, message: `Session goes on through /api: ${sessionID}` })
+    })
+
     /** The work needs a session that exists and does nothing else. */
     const unlessBusy = <A>(sessionID: SessionID, work: Effect.Effect<A, Session.BusyError>) =>
       Effect.andThen(
-        requireSession(sessionID),
+        requireOwn(sessionID),
         Effect.mapError(work, () => new SessionBusyError({ sessionID, message: `Session is busy: ${sessionID}` })),
       )
 
@@ -70,7 +80,7 @@ export const sessionHandlers = HttpApiBuilder.group(
       sessionID: SessionID,
       change: (sessionID: SessionID) => Effect.Effect<unknown, unknown>,
     ) {
-      yield* requireSession(sessionID)
+      yield* requireOwn(sessionID)
       yield* change(sessionID).pipe(
         Effect.catch((error) =>
           // The user asked for what the configuration forbids: the log says so.
@@ -92,7 +102,7 @@ export const sessionHandlers = HttpApiBuilder.group(
     })
 
     const prompt = (sessionID: SessionID, input: typeof PromptBody.Type) =>
-      Effect.andThen(requireSession(sessionID), prompts.prompt({ ...input, sessionID }))
+      Effect.andThen(requireOwn(sessionID), prompts.prompt({ ...input, sessionID }))
 
     return handlers
       .handleAll({
@@ -129,6 +139,7 @@ export const sessionHandlers = HttpApiBuilder.group(
         remove: Effect.fn("SessionHttpApi.remove")(function* ({ params: { sessionID } }) {
           yield* requireSession(sessionID)
           yield* prompts.cancel(sessionID)
+          yield* execution.interrupt(sessionID)
           yield* Effect.mapError(sessions.remove(sessionID), notFound)
           return true
         }),
@@ -144,7 +155,7 @@ export const sessionHandlers = HttpApiBuilder.group(
         abort: Effect.fn("SessionHttpApi.abort")(({ params }) => Effect.as(prompts.cancel(params.sessionID), true)),
         init: Effect.fn("SessionHttpApi.init")(function* ({ params: { sessionID }, payload }) {
           const { providerID, modelID, messageID } = payload
-          yield* requireSession(sessionID)
+          yield* requireOwn(sessionID)
           const model = `${providerID}/${modelID}`
           yield* prompts.command({ sessionID, messageID, model, command: Default.INIT, arguments: "" })
           return true
@@ -155,7 +166,7 @@ export const sessionHandlers = HttpApiBuilder.group(
         ),
         summarize: Effect.fn("SessionHttpApi.summarize")(function* ({ params: { sessionID }, payload }) {
           const { auto = false, ...model } = payload
-          yield* reverts.cleanup(yield* requireSession(sessionID))
+          yield* reverts.cleanup(yield* requireOwn(sessionID))
           const newest = yield* Effect.mapError(
             sessions.findMessage(sessionID, ({ info }) => info.role === "user"),
             notFound,
@@ -167,7 +178,7 @@ export const sessionHandlers = HttpApiBuilder.group(
         }),
         prompt: Effect.fn("SessionHttpApi.prompt")(({ params, payload }) => prompt(params.sessionID, payload)),
         promptAsync: Effect.fn("SessionHttpApi.promptAsync")(function* ({ params: { sessionID }, payload }) {
-          yield* requireSession(sessionID)
+          yield* requireOwn(sessionID)
           yield* prompts.prompt({ ...payload, sessionID }).pipe(
             Effect.catchCause((cause) => report(sessionID, payload.model?.providerID ?? "", cause)),
             // Its place among the session's prompts is taken before the client has its answer.
@@ -175,7 +186,7 @@ export const sessionHandlers = HttpApiBuilder.group(
           )
         }),
         command: Effect.fn("SessionHttpApi.command")(({ params: { sessionID }, payload }) =>
-          Effect.andThen(requireSession(sessionID), prompts.command({ ...payload, sessionID })),
+          Effect.andThen(requireOwn(sessionID), prompts.command({ ...payload, sessionID })),
         ),
         shell: Effect.fn("SessionHttpApi.shell")(({ params: { sessionID }, payload }) =>
           unlessBusy(sessionID, prompts.shell({ ...payload, sessionID })),
@@ -222,6 +233,7 @@ export const sessionHandlers = HttpApiBuilder.group(
         "fork",
         Effect.fn("SessionHttpApi.fork")(function* ({ request, params: { sessionID } }) {
           const body = yield* bodyOf(request, ForkBody)
+          yield* requireOwn(sessionID)
           return yield* Effect.mapError(sessions.fork({ ...body, sessionID }), notFound)
         }),
       )
