@@ -2,6 +2,9 @@
 export const externalPackages = {
   desktop: [/^@napi-rs\/keyring$/, /^sharp$/],
   engine: [
+    // The process for scripts may read these folders and hardly any other.
+    /^acorn$/,
+    /^@cfworker\//,
     /^@lydell\/node-pty/,
     /^@modelcontextprotocol\//,
     /^@npmcli\//,

@@ -10,18 +10,20 @@ export interface OneFileOptions {
   readonly input: string
   /** Its name in `dist/`. */
   readonly file: string
+  /** The folder in which it will run, if that is another one. */
+  readonly place?: string | undefined
   readonly plugins?: readonly Plugin[]
 }
 
 /** Has Vite make one file of a room's modules, which Node loads several times faster than hundreds. */
-export const oneFile = ({ room, input, file, plugins = [] }: OneFileOptions): UserConfig => {
+export const oneFile = ({ room, input, file, place, plugins = [] }: OneFileOptions): UserConfig => {
   const root = join(projectRoot, room)
   const outDir = join(root, "dist")
   const unfinished = `${file}.unfinished`
   return {
     root,
     publicDir: false,
-    plugins: [...plugins, ownAddresses(outDir), replaceAtOnce(join(outDir, unfinished), join(outDir, file))],
+    plugins: [...plugins, ownAddresses(place ?? outDir), replaceAtOnce(join(outDir, unfinished), join(outDir, file))],
     resolve: { mainFields: ["module", "main"] },
     ssr: { noExternal: true, target: "node" },
     build: {
@@ -45,12 +47,12 @@ export const oneFile = ({ room, input, file, plugins = [] }: OneFileOptions): Us
 }
 
 /** Modules that look for files beside them still find these. */
-const ownAddresses = (outDir: string): Plugin => ({
+const ownAddresses = (place: string): Plugin => ({
   name: "own-addresses",
   transform: {
     filter: { id: { include: /\.ts$/, exclude: /\/node_modules\// }, code: "import.meta." },
     handler(code, id) {
-      const path = relative(outDir, id).split(sep).join("/")
+      const path = relative(place, id).split(sep).join("/")
       const address = `new URL(${JSON.stringify(path)}, import.meta.url)`
       return {
         code: code.replaceAll(/import\.meta\.(url|dirname|filename)\b/g, (_, part: Part) => parts[part](address)),

@@ -1,50 +1,55 @@
-import { basename, dirname, join, relative } from "node:path"
+import { dirname, join, relative } from "node:path"
 import { build } from "vite"
 import type { BundledRoom } from "../bundles/externalPackages.ts"
 import { oneFile } from "../bundles/oneFile.ts"
-import { buildEngine, buildPages, loadDesktop } from "../pages.ts"
+import { buildEngine, buildPages, buildSessionPage, loadDesktop } from "../pages.ts"
 import { prepareRun } from "../prepareRun.ts"
+import { root } from "../step.ts"
 import { ownProcesses } from "./contents.ts"
 
+/** Its paths begin at the project's root. */
 export interface Bundle {
-  /** Both begin at the project's root. */
   readonly source: string
   readonly result: string
+  /** Where an installed application has it. */
+  readonly place: string
 }
 
-const bundleOf = (source: string): Bundle => {
-  const [room = ""] = source.split("/")
-  return { source, result: `${room}/dist/${basename(source, ".ts")}.js` }
-}
-
-/** What starts the rest. The plugin bears the name by which the engine is told of it. */
-const installed = bundleOf("desktop/installed.ts")
-const plugin: Bundle = { source: "plugin/main.ts", result: "plugin/dist/plugin.mjs" }
-
-export const processBundles: readonly Bundle[] = ownProcesses.map(bundleOf)
+const inPlace = (source: string, result: string): Bundle => ({ source, result, place: result })
 
 /** What `npm start` builds too. */
 const shared: readonly Bundle[] = [
-  { source: "desktop/main.ts", result: "desktop/dist/main.js" },
-  { source: "engine/index.ts", result: "engine/dist/engine.js" },
+  inPlace("desktop/main.ts", "desktop/dist/main.js"),
+  inPlace("engine/index.ts", "engine/dist/engine.js"),
 ]
 
-export const bundles: readonly Bundle[] = [...shared, installed, plugin, ...processBundles]
+const own: readonly Bundle[] = [
+  inPlace("desktop/installed.ts", "desktop/dist/installed.js"),
+  // The engine is told of it by this name.
+  inPlace("plugin/main.ts", "plugin/dist/plugin.mjs"),
+  ...ownProcesses.map((source) => ({
+    source,
+    result: source.replace("/", "/dist/processes/").replace(/\.ts$/, ".js"),
+    place: source.replace(/\.ts$/, ".js"),
+  })),
+]
+
+export const bundles: readonly Bundle[] = [...shared, ...own]
 
 /** Builds everything that an installed application runs, for every system at once. */
 export const buildBundles = async (): Promise<void> => {
   await prepareRun()
-  await Promise.all([buildEngine(), buildPages(), loadDesktop()])
-  for (const bundle of [installed, plugin, ...processBundles]) await buildOne(bundle)
+  await Promise.all([buildEngine(), buildPages(), buildSessionPage(), loadDesktop()])
+  for (const bundle of own) await buildOne(bundle)
 }
 
-const buildOne = ({ source, result }: Bundle) => {
+const buildOne = ({ source, result, place }: Bundle) => {
   const room = source.slice(0, source.indexOf("/")) as BundledRoom
-  const file = basename(result)
-  const options = oneFile({ room, input: relative(room, source), file })
+  const options = oneFile({
+    room,
+    input: relative(room, source),
+    file: relative(join(room, "dist"), result),
+    place: join(root, dirname(place)),
+  })
   return build({ ...options, configFile: false, logLevel: "warn" })
 }
-
-/** How a module in the place of this bundle's source reaches it. */
-export const addressFromSource = ({ source, result }: Bundle): string =>
-  join(relative(dirname(source), dirname(result)), basename(result)).replaceAll("\\", "/")

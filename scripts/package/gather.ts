@@ -2,7 +2,7 @@ import { chmodSync, cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } fro
 import { dirname, join, sep } from "node:path"
 import { externalPackages } from "../bundles/externalPackages.ts"
 import { root } from "../step.ts"
-import { addressFromSource, bundles, processBundles } from "./buildBundles.ts"
+import { bundles } from "./buildBundles.ts"
 import { readFiles } from "./contents.ts"
 import { fetchPackages } from "./fetchPackages.ts"
 import { findPackages } from "./findPackages.ts"
@@ -17,12 +17,8 @@ export const gather = async (target: Target, folder: string): Promise<void> => {
   rmSync(folder, { recursive: true, force: true })
   for (const path of readFiles) copy(join(root, path), join(folder, path))
   for (const path of findPackages(packages.root, externalPackages)) copyPackage(packages.root, path, folder)
-  for (const { result } of bundles)
-    write(join(folder, result), withCompiledModules(readFileSync(join(root, result), "utf8")))
-  for (const bundle of processBundles) {
-    const place = join(folder, bundle.source.replace(/\.ts$/, ".js"))
-    write(place, `import ${JSON.stringify(addressFromSource(bundle))}\n`)
-  }
+  for (const { result, place } of bundles)
+    write(join(folder, place), withCompiledModules(readFileSync(join(root, result), "utf8")))
   write(join(folder, "package.json"), `{ "type": "module" }\n`)
   const program = join(folder, target.platform === "win32" ? "node.exe" : "node")
   cpSync(packages.node, program)
