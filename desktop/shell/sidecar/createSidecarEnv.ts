@@ -7,6 +7,12 @@ export const PAGE_ORIGIN = "VANTELO_PAGE_ORIGIN"
 const unwanted = (platform: NodeJS.Platform): ReadonlySet<string> =>
   new Set(platform === "linux" ? ["DEBUG", "LD_PRELOAD"] : ["DEBUG"])
 
+/**
+ * Has Linux's C library take blocks of this many bytes from the system one by one, and give them back when they are free.
+ * V8 compiles in such blocks. They would stay with the engine for good, and make half of its memory.
+ */
+export const SINGLE_BLOCKS = "MALLOC_MMAP_THRESHOLD_"
+
 /** The environment of the engine's process: that of this one, with `extra` laid over it. */
 export const createSidecarEnv = (
   extra: Readonly<Record<string, string>>,
@@ -17,5 +23,6 @@ export const createSidecarEnv = (
   const inherited = Object.entries(env).filter(
     (entry): entry is [string, string] => entry[1] !== undefined && !left.has(entry[0]),
   )
-  return { ...Object.fromEntries(inherited), ...extra }
+  const memory = platform === "linux" ? { [SINGLE_BLOCKS]: `${32 * 1024}` } : {}
+  return { ...memory, ...Object.fromEntries(inherited), ...extra }
 }

@@ -5,7 +5,7 @@
 import { parentPort } from "../../host/parentPort.ts"
 import { collectAtRest } from "../../process/collectAtRest.ts"
 import { ENGINE_USERNAME } from "./basicAuthorization.ts"
-import { PAGE_ORIGIN } from "./createSidecarEnv.ts"
+import { PAGE_ORIGIN, SINGLE_BLOCKS } from "./createSidecarEnv.ts"
 import type { EngineServer, Listener } from "./EngineServer.ts"
 import { useSystemProxy } from "./networkAccess.ts"
 import { serializeError } from "./SerializedError.ts"
@@ -13,6 +13,9 @@ import { parseCommand, type SidecarReport, type StartCommand } from "./sidecarMe
 
 const parent = parentPort()
 if (!parent) throw new Error("Sidecar parent port unavailable")
+
+// This process has read it. The programs that agents start are to run as they do elsewhere.
+delete process.env[SINGLE_BLOCKS]
 
 let listener: Listener | undefined
 
