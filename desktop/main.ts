@@ -12,7 +12,6 @@ import type { EnginePreparation } from "./app/prepareEngine.ts"
 import { collectAtRest } from "./process/collectAtRest.ts"
 import { preferAppEnv } from "./shell/environment/preferAppEnv.ts"
 import { startNetLog } from "./shell/logs/networkLog.ts"
-import type { Logger } from "./shell/logs/runLog.ts"
 import { trustSystemCertificates, useSystemProxy } from "./shell/sidecar/networkAccess.ts"
 import { freePort } from "./shell/system/freePort.ts"
 import { registerRendererProtocol } from "./shell/windows/pages/rendererProtocol.ts"
@@ -53,7 +52,7 @@ const start = async (opened: OpenedApplication, build: () => Promise<void>) => {
     await opened?.close()
   })
   returnWhenLost(host, isQuitting)
-  const product = openProduct(logger, engine, prepared)
+  const product = openProduct(opened, engine, prepared)
   // Whoever needs it hears if something fails.
   for (const loading of [ready, built, prepared, product]) loading.catch(() => {})
 
@@ -90,13 +89,19 @@ const prepare = async (
 }
 
 /** With all that pages may ask for. */
-const openProduct = async (logger: Logger, engine: Engine, preparation: Promise<EnginePreparation>) => {
+const openProduct = async (
+  { logger, testRoot }: OpenedApplication,
+  engine: Engine,
+  preparation: Promise<EnginePreparation>,
+) => {
   const prepared = await preparation
-  const [{ openProduct: open }, { servePages }, { tidyStoreFiles }] = await Promise.all([
+  const [{ openProduct: open }, { servePages }, { takeOverSettings }, { tidyStoreFiles }] = await Promise.all([
     import("./app/openProduct.ts"),
     import("./app/servePages.ts"),
+    import("./app/takeOverSettings.ts"),
     import("./app/tidyStoreFiles.ts"),
   ])
+  if (!testRoot) takeOverSettings(logger)
   await tidyStoreFiles(logger)
   return open(logger, engine, prepared, servePages(engine, prepared.modelSettings))
 }

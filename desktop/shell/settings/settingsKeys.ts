@@ -8,3 +8,5 @@ export const WSL_SERVERS_KEY = "wslServers"
 export const PINCH_ZOOM_ENABLED_KEY = "pinchZoomEnabled"
 export const DIAGNOSTIC_EVENTS_ENABLED_KEY = "diagnosticEventsEnabled"
 export const WINDOW_IDS_KEY = "windowIds"
+/** Whether the settings of the earlier build were taken over. */
+export const TAURI_MIGRATED_KEY = "tauriMigrated"
