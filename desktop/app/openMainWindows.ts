@@ -11,13 +11,16 @@ import { telemetry } from "./telemetry.ts"
 /** A page that takes longer isn't waited for. */
 const patience = 30_000
 
+/** Opens the window of this id, or a new one. */
+export const openMainWindow = (id?: string): Promise<HostWindow> =>
+  createMainWindow(readFileSync(join(import.meta.dirname, "../dist/bridge.js"), "utf8"), id)
+
 /** Opens the windows of the last run. Resolves when the first of them shows its page, which ends the start. */
 export const openMainWindows = async (): Promise<void> => {
   setUnresponsiveObserver(recordEpisode)
-  const bridge = readFileSync(join(import.meta.dirname, "../dist/bridge.js"), "utf8")
   const loads: Promise<void>[] = []
   await restoreMainWindows(async (id) => {
-    const window = await createMainWindow(bridge, id)
+    const window = await openMainWindow(id)
     loads.push(loaded(window))
     return window
   })

@@ -2,6 +2,8 @@ import { join } from "node:path"
 import type { Host } from "../host/Host.ts"
 import { application } from "../shell/application.ts"
 import { write } from "../shell/logs/runLog.ts"
+import { followUpdates } from "../shell/updater/followUpdates.ts"
+import { setupAutoUpdater } from "../shell/updater/setupAutoUpdater.ts"
 import { setSensitiveValues } from "../shell/windows/recoveryHandlers.ts"
 import { registerIpcHandlers } from "./channels/registerIpcHandlers.ts"
 import { registerDeepLinks } from "./deepLinks.ts"
@@ -21,7 +23,13 @@ export const servePages = (engine: Engine, modelSettings: VanteloModelSettingsSe
   setSensitiveValues(async () => [...engineSecrets, ...(await modelSettings.sensitiveValues())])
   registerDeepLinks()
   const pickedFiles = createPickedFileAuthorizations()
-  registerIpcHandlers({ engine, drafts, pickedFiles })
+  const updater = setupAutoUpdater()
+  registerIpcHandlers({ engine, drafts, pickedFiles, updater })
+  // The start has enough to do, and is over when the engine has started.
+  void engine
+    .connection()
+    .catch(() => {})
+    .then(() => followUpdates(updater))
   return pickedFiles
 }
 

@@ -1,6 +1,16 @@
-import { fork } from "node:child_process"
+import { execFileSync, fork } from "node:child_process"
+import { generateKeyPairSync } from "node:crypto"
 import { once } from "node:events"
-import { globSync, statSync, writeFileSync } from "node:fs"
+import {
+  createReadStream,
+  globSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
@@ -11,12 +21,15 @@ import { exportDeck, press, slidesOf, writeBrief } from "../../desktop/testing/d
 import presentationScript from "../../desktop/testing/presentationScript.ts"
 import { RunningVantelo } from "../../desktop/testing/RunningVantelo.ts"
 import { temporaryFolder } from "../../desktop/testing/temporaryFolder.ts"
+import { until } from "../../desktop/testing/until.ts"
+import { UPDATE_SOURCE_FILE } from "../../desktop/shell/updater/updaterSettings.ts"
 import { createTessaretClient } from "../../engine/client/createTessaretClient.ts"
 import { call } from "../../engine/testing/answers.ts"
 import * as ScriptedModel from "../../engine/testing/ScriptedModel.ts"
 import { root } from "../step.ts"
 import { buildBundles } from "./buildBundles.ts"
 import { layOut } from "./layOut.ts"
+import { packUpdate, sourceOf, writeFeed } from "./updates.ts"
 
 const folder = temporaryFolder({})
 const programs = join(folder.path, "My programs")
@@ -105,3 +118,44 @@ test("the engine in it has its terminals, scripts, the tools of servers, and a p
   expect(await page.text()).toContain("<script")
   expect(contents()).toEqual(installed)
 }, 60_000)
+
+/** The same application under another version, without the room that a copy would take. */
+const copyVersion = (from: string, to: string, version: string) => {
+  execFileSync("cp", ["-al", from, to])
+  const main = join(to, "desktop/dist/main.js")
+  const code = readFileSync(main, "utf8")
+  rmSync(main)
+  writeFileSync(main, code.replace(/(?<=@vantelo\/desktop`;[^;]+=`)[\d.]+/, version))
+}
+
+test("an installed application loads a newer version, and is it after a restart", async () => {
+  using place = temporaryFolder({})
+  const [own, published] = [join(place.path, "Vantelo"), join(place.path, "published")]
+  mkdirSync(join(published, "versions"), { recursive: true })
+  copyVersion(version, join(published, "versions/0.2.0"), "0.2.0")
+  await using site = createServer((request, response) => {
+    const file = createReadStream(join(published, request.url!))
+    file.on("error", () => response.destroy()).pipe(response)
+  }).listen(0, "127.0.0.1")
+  await once(site, "listening")
+  const privateKey = generateKeyPairSync("ed25519").privateKey.export({ type: "pkcs8", format: "pem" }).toString()
+  const publisher = { feed: `http://127.0.0.1:${(site.address() as AddressInfo).port}/latest.json`, privateKey }
+  const target = { platform: "linux", arch: "x64" } as const
+  const updates = JSON.stringify(sourceOf(publisher))
+  writeFileSync(join(published, "versions/0.2.0", UPDATE_SOURCE_FILE), updates)
+  writeFeed(
+    { version: "0.2.0", archives: await packUpdate(published, target, published, "0.2.0") },
+    publisher,
+    published,
+  )
+  execFileSync("cp", ["-al", programs, own])
+  writeFileSync(join(own, "versions", appVersion, UPDATE_SOURCE_FILE), updates)
+
+  await using vantelo = new RunningVantelo({ launcher: join(own, "vantelo") })
+  const page = await vantelo.page()
+  const dialog = await page.context().waitForEvent("page", { timeout: 120_000 })
+  await dialog.getByText("Vantelo 0.2.0 will be installed when you restart.").waitFor()
+  await dialog.getByRole("button", { name: "Restart" }).click()
+  await vantelo.logged("main", "version=0.2.0")
+  await until(() => readdirSync(join(own, "versions")).join() === "0.2.0")
+}, 240_000)

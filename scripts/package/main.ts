@@ -2,12 +2,14 @@
 import { mkdirSync } from "node:fs"
 import { join } from "node:path"
 import { appVersion } from "../../desktop/app/identity.ts"
+import type { Archive } from "../../desktop/shell/updater/versions/Release.ts"
 import { root } from "../step.ts"
 import { buildBundles } from "./buildBundles.ts"
 import { makeDebianPackage } from "./debianPackage.ts"
 import { layOut } from "./layOut.ts"
 import { makeMacApplication } from "./macApplication.ts"
 import type { Target } from "./Target.ts"
+import { packUpdate, publisherIn, sourceOf, writeFeed } from "./updates.ts"
 import { makeWindowsInstaller } from "./windowsInstaller.ts"
 
 interface Package {
@@ -42,10 +44,14 @@ if (unknown.length > 0)
 
 mkdirSync(folder, { recursive: true })
 await buildBundles()
+const publisher = publisherIn(process.env)
+const archives: Record<string, Archive> = {}
 for (const name of wanted) {
   const { target, file, make } = packages[name]!
   const installable = join(folder, name)
-  await layOut(target, installable)
+  await layOut(target, installable, publisher && sourceOf(publisher))
+  if (publisher) Object.assign(archives, await packUpdate(installable, target, folder))
   await make(installable, join(folder, file))
   console.log(`✓ ${join(folder, file)}`)
 }
+if (publisher) writeFeed({ version: appVersion, archives }, publisher, folder)

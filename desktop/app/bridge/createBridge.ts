@@ -54,6 +54,7 @@ const createDesktopApi = (host: BridgeHost) => {
     draftBlobGet: request("draft-blob-get"),
     getWindowID: request("get-window-id"),
     onMenuCommand: event("menu-command"),
+    runDesktopMenuAction: request("run-desktop-menu-action"),
     onDeepLink: event("deep-link"),
     openDirectoryPicker: request("open-directory-picker"),
     openFilePicker: request("open-file-picker"),

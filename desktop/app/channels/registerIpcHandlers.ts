@@ -1,18 +1,24 @@
 import type { ServerReadyData } from "@vantelo/contracts/sidecarConnection"
+import { application } from "../../shell/application.ts"
 import { checkAppExists, resolveAppPath } from "../../shell/applications/externalApplications.ts"
 import { isOldLayoutEligible } from "../../shell/firstLaunch/oldLayout.ts"
 import { finishFirstLaunchOnboarding, isFirstLaunchOnboardingPending } from "../../shell/firstLaunch/onboarding.ts"
 import { write } from "../../shell/logs/runLog.ts"
+import { createMenu, type MenuDependencies } from "../../shell/menu/createMenu.ts"
+import { runDesktopMenuAction } from "../../shell/menu/runDesktopMenuAction.ts"
 import { getDefaultServerUrl, setDefaultServerUrl } from "../../shell/settings/defaultServerUrl.ts"
 import { getStore, removeStoreFileIfEmpty } from "../../shell/settings/getStore.ts"
 import { DIAGNOSTIC_EVENTS_ENABLED_KEY } from "../../shell/settings/settingsKeys.ts"
 import { parseDesktopNativeBundle } from "../../shell/texts/DesktopNativeBundle.ts"
 import { setNativeTranslations } from "../../shell/texts/nativeT.ts"
+import type { UpdaterController } from "../../shell/updater/createUpdaterController.ts"
+import { createUpdaterSubscriptions } from "../../shell/updater/createUpdaterSubscriptions.ts"
 import { relaunchApplication, sensitiveValues } from "../../shell/windows/recoveryHandlers.ts"
 import { registerWindowChannels } from "../../shell/windows/registerWindowChannels.ts"
 import { handle, listen } from "../../shell/windows/trustedChannels.ts"
 import { consumeInitialDeepLinks } from "../deepLinks.ts"
 import type { DesktopDraftStore } from "../drafts/createDesktopDraftStore.ts"
+import { menuDependencies } from "../menuDependencies.ts"
 import type { PickedFileAuthorizations } from "../pickedFiles/createPickedFileAuthorizations.ts"
 import { pickDestination, pickFiles, pickFolders, type PickerOptions } from "../pickedFiles/pickFiles.ts"
 import { isTelemetryEnabled, telemetry } from "../telemetry.ts"
@@ -25,20 +31,22 @@ export interface DesktopServices {
   }
   readonly drafts: DesktopDraftStore
   readonly pickedFiles: PickedFileAuthorizations
+  readonly updater: UpdaterController
 }
 
 /**
  * What pages may ask of the desktop around the product. `bridge/createBridge.ts` has the other end of each channel. A
  * value that a page leaves out arrives as null.
  */
-export const registerIpcHandlers = ({ engine, drafts, pickedFiles }: DesktopServices): void => {
+export const registerIpcHandlers = ({ engine, drafts, pickedFiles, updater }: DesktopServices): void => {
   registerWindowChannels()
   registerLifecycle(engine)
   registerSettings()
   registerDrafts(drafts)
   registerFiles(pickedFiles)
   registerDiagnostics()
-  registerUpdater()
+  registerUpdater(updater)
+  registerMenu(menuDependencies(updater))
 }
 
 const registerLifecycle = (engine: DesktopServices["engine"]) => {
@@ -128,11 +136,6 @@ const registerDiagnostics = () => {
     getStore().set(DIAGNOSTIC_EVENTS_ENABLED_KEY, enabled)
   })
   handle("record-fatal-renderer-error", (_window, error) => write("renderer", "fatal renderer error", error, "error"))
-  handle("set-native-translations", (_window, texts) => {
-    const bundle = parseDesktopNativeBundle(texts)
-    if (!bundle) throw new Error("Invalid native translation bundle")
-    setNativeTranslations(bundle)
-  })
 }
 
 const exportLogs = async (): Promise<string> => {
@@ -150,13 +153,28 @@ const exportLogs = async (): Promise<string> => {
   }
 }
 
-/** This build doesn't update itself, and says so. */
-const registerUpdater = () => {
-  const state = { status: "disabled" }
-  handle("updater-subscribe", (window) => window.send("updater-state", state))
-  handle("updater-unsubscribe", () => {})
-  handle("updater-check", () => state)
-  handle("updater-install", () => {
-    throw new Error("Update is not ready to install")
+const registerUpdater = (updater: UpdaterController) => {
+  const subscriptions = createUpdaterSubscriptions()
+  handle("updater-subscribe", (window) => {
+    const { id } = window
+    subscriptions.set(
+      id,
+      updater.subscribe((state) => window.send("updater-state", state)),
+    )
+    window.once("closed", () => subscriptions.delete(id))
+  })
+  handle("updater-unsubscribe", ({ id }) => subscriptions.delete(id))
+  handle("updater-check", updater.check)
+  handle("updater-install", updater.install)
+  application().host.app.on("will-quit", subscriptions.clear)
+}
+
+const registerMenu = (menu: MenuDependencies) => {
+  createMenu(menu)
+  handle("run-desktop-menu-action", (window, action) => runDesktopMenuAction(window, String(action), menu))
+  handle("set-native-translations", (_window, texts) => {
+    const bundle = parseDesktopNativeBundle(texts)
+    if (!bundle) throw new Error("Invalid native translation bundle")
+    if (setNativeTranslations(bundle)) createMenu(menu)
   })
 }
