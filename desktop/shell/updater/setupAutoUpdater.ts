@@ -38,7 +38,7 @@ const backendOf = (source: UpdateSource, versions: Versions, currentVersion: str
     async checkForUpdates() {
       const { fetchRelease } = await import("./versions/Release.ts")
       // The start of this version has shown that it needs none before it.
-      versions.removeOlderThan(currentVersion)
+      await versions.removeOlderThan(currentVersion)
       const release = await fetchRelease(source)
       const archive = release.archives[system]
       found = archive && { release, archive }

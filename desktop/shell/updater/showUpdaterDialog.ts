@@ -20,8 +20,15 @@ export const showUpdaterDialog = async (updater: UpdaterController): Promise<voi
   })
 }
 
-/** Installs a downloaded version, if the user wants it now. */
-export const offerUpdate = async (updater: UpdaterController, version: string): Promise<void> => {
+let open: Promise<void> | undefined
+
+/** Installs a downloaded version, if the user wants it now. Nobody is asked twice at the same time. */
+export const offerUpdate = (updater: UpdaterController, version: string): Promise<void> => {
+  open ??= ask(updater, version).finally(() => (open = undefined))
+  return open
+}
+
+const ask = async (updater: UpdaterController, version: string) => {
   const pressed = await application().host.dialogs.message(undefined, {
     type: "info",
     title: nativeT("desktop.updater.dialog.ready.title"),

@@ -60,7 +60,7 @@ it("a new version lies beside the old one until it is chosen, and the old one go
   expect(readFileSync(join(home.path, "current"), "utf8")).toBe("0.1.0\n")
   home.versions.select("0.10.0")
   expect(readFileSync(join(home.path, "current"), "utf8")).toBe("0.10.0\n")
-  home.versions.removeOlderThan("0.10.0")
+  await home.versions.removeOlderThan("0.10.0")
   expect(home.there()).toEqual(["0.10.0"])
 })
 
@@ -104,7 +104,9 @@ it("whoever is killed while loading loads it again", async () => {
   await begun.promise
   child.kill("SIGKILL")
   await once(child, "exit")
-  expect(home.versions.has("0.2.0")).toBe(false)
+  expect(home.there()).toEqual([".unfinished", "0.1.0"])
+  await home.versions.removeOlderThan("0.1.0")
+  expect(home.there()).toEqual(["0.1.0"])
   using server = await serve((response) => response.end(bytes))
   await home.versions.add("0.2.0", server.url, archive)
   expect(home.there()).toEqual(["0.1.0", "0.2.0"])

@@ -1,14 +1,6 @@
 import { createHash } from "node:crypto"
-import {
-  accessSync,
-  constants,
-  createWriteStream,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  renameSync,
-  rmSync,
-} from "node:fs"
+import { accessSync, constants, createWriteStream, existsSync, readdirSync, renameSync } from "node:fs"
+import { mkdir, rm } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import { pipeline } from "node:stream/promises"
 import { flushFolder } from "../../../files/flushFolder.ts"
@@ -17,6 +9,8 @@ import { runProgram } from "../../../process/runProgram.ts"
 import { isNewer, isVersion } from "./isNewer.ts"
 import { receive } from "./receive.ts"
 import type { Archive } from "./Release.ts"
+
+const UNFINISHED = ".unfinished"
 
 /**
  * The folder that a user has installed the application in. Each version has its own folder in `versions/`, and the file
@@ -43,10 +37,10 @@ export class Versions {
 
   /** Loads a version that isn't there yet. It gets its name when it is whole, and on the disk. */
   async add(version: string, url: string, archive: Archive): Promise<void> {
-    const unfinished = this.#place(".unfinished")
+    const unfinished = this.#place(UNFINISHED)
     const content = join(unfinished, version)
-    rmSync(unfinished, { recursive: true, force: true })
-    mkdirSync(content, { recursive: true })
+    await remove(unfinished)
+    await mkdir(content, { recursive: true })
     try {
       const file = join(unfinished, "archive.tar.gz")
       await download(url, archive, file)
@@ -54,7 +48,7 @@ export class Versions {
       renameSync(content, this.#place(version))
       flushFolder(this.#place(""))
     } finally {
-      rmSync(unfinished, { recursive: true, force: true })
+      await remove(unfinished)
     }
   }
 
@@ -64,16 +58,19 @@ export class Versions {
     flushFolder(this.#folder)
   }
 
-  /** Nobody returns to them. */
-  removeOlderThan(version: string): void {
+  /** Removes the older versions, to which nobody returns, and what a killed process has begun to load. */
+  async removeOlderThan(version: string): Promise<void> {
     const older = readdirSync(this.#place("")).filter((name) => isVersion(name) && isNewer(version, name))
-    for (const name of older) rmSync(this.#place(name), { recursive: true, force: true })
+    for (const name of [UNFINISHED, ...older]) await remove(this.#place(name))
   }
 
   #place(version: string): string {
     return join(this.#folder, "versions", version)
   }
 }
+
+/** A version has thousands of files. */
+const remove = (folder: string) => rm(folder, { recursive: true, force: true })
 
 const isWritable = (folder: string) => {
   try {
@@ -96,9 +93,11 @@ const download = async (url: string, { size, sha256 }: Archive, file: string) =>
   if (hash.digest("hex") !== sha256) throw new Error("The downloaded update is damaged")
 }
 
-/** Every system that we know has the program. */
+/** Every system brings one. On Windows others may be found first, which take the letter of a drive for a machine's name. */
+const tar = process.platform === "win32" ? join(process.env["SystemRoot"] ?? "", "System32", "tar.exe") : "tar"
+
 const unpack = async (file: string, folder: string) => {
-  const { code } = await runProgram(["tar", "-xzf", file, "-C", folder])
+  const { code } = await runProgram([tar, "-xzf", file, "-C", folder])
   if (code !== 0) throw new Error("The downloaded update could not be unpacked")
   if (process.platform !== "win32") await runProgram(["sync"])
 }
