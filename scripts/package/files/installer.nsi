@@ -1,5 +1,6 @@
 ; Installs for one user, who can then update it without an administrator. Projects are kept elsewhere, and stay.
 Unicode true
+Target amd64-unicode
 Name "Vantelo"
 OutFile "${OUTPUT}"
 Icon "${ICON}"
