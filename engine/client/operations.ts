@@ -277,6 +277,50 @@ export type ContextOverflowError = {
   readonly data: { readonly message: string; readonly responseBody?: string }
 }
 
+export type EventTuiCommandExecute = {
+  readonly type: "tui.command.execute"
+  readonly properties: {
+    readonly command:
+      | "session.list"
+      | "session.new"
+      | "session.share"
+      | "session.interrupt"
+      | "session.compact"
+      | "session.page.up"
+      | "session.page.down"
+      | "session.line.up"
+      | "session.line.down"
+      | "session.half.page.up"
+      | "session.half.page.down"
+      | "session.first"
+      | "session.last"
+      | "prompt.clear"
+      | "prompt.submit"
+      | "agent.cycle"
+      | string
+  }
+}
+
+export type EventTuiPromptAppend = {
+  readonly type: "tui.prompt.append"
+  readonly properties: { readonly text: string }
+}
+
+export type EventTuiSessionSelect = {
+  readonly type: "tui.session.select"
+  readonly properties: { readonly sessionID: string }
+}
+
+export type EventTuiToastShow = {
+  readonly type: "tui.toast.show"
+  readonly properties: {
+    readonly title?: string
+    readonly message: string
+    readonly variant: "info" | "success" | "warning" | "error"
+    readonly duration?: number
+  }
+}
+
 export type ExperimentalCapabilities = { readonly backgroundSubagents: boolean }
 
 export type File = {
@@ -1021,6 +1065,8 @@ export type ToolStateRunning = {
   readonly time: { readonly start: number }
 }
 
+export type TuiRequest = { readonly path: string; readonly body: unknown }
+
 export type UnknownError = {
   readonly name: "UnknownError"
   readonly data: { readonly message: string; readonly ref?: string }
@@ -1063,6 +1109,22 @@ export type VcsFileStatus = {
 }
 
 export type VcsInfo = { readonly branch?: string; readonly default_branch?: string }
+
+export type Workspace = {
+  readonly id: string
+  readonly type: string
+  readonly name: string
+  readonly branch: string | null
+  readonly directory: string | null
+  readonly extra: unknown | null
+  readonly projectID: string
+  readonly timeUsed: number
+}
+
+export type WorkspaceEventConnectionStatus = {
+  readonly workspaceID: string
+  readonly status: "connected" | "connecting" | "disconnected" | "error"
+}
 
 export type Worktree = { readonly name: string; readonly branch?: string; readonly directory: string }
 
@@ -1139,6 +1201,32 @@ export const operations = {
     ),
     /** Get MCP resources */
     resourceList: operation<object, Readonly<Record<string, McpResource>>>("GET", "/experimental/resource"),
+    /** List workspace adapters */
+    workspaceAdapterList: operation<
+      object,
+      ReadonlyArray<{ readonly type: string; readonly name: string; readonly description: string }>
+    >("GET", "/experimental/workspace/adapter"),
+    /** List workspaces */
+    workspaceList: operation<object, ReadonlyArray<Workspace>>("GET", "/experimental/workspace"),
+    /** Create workspace */
+    workspaceCreate: operation<
+      { readonly id?: string; readonly type: string; readonly branch?: string | null; readonly extra?: unknown | null },
+      Workspace
+    >("POST", "/experimental/workspace"),
+    /** Sync workspace list */
+    workspaceSyncList: operation<object, object>("POST", "/experimental/workspace/sync-list"),
+    /** Get workspace status */
+    workspaceStatus: operation<object, ReadonlyArray<WorkspaceEventConnectionStatus>>(
+      "GET",
+      "/experimental/workspace/status",
+    ),
+    /** Remove workspace */
+    workspaceRemove: operation<{ readonly id: string }, Workspace>("DELETE", "/experimental/workspace/{id}"),
+    /** Warp session */
+    workspaceWarp: operation<
+      { readonly id: string | null; readonly sessionID: string; readonly copyChanges?: boolean },
+      object
+    >("POST", "/experimental/workspace/warp"),
   },
   tool: {
     /** List tools */
@@ -1517,6 +1605,76 @@ export const operations = {
       [],
       ["sessionID", "messageID"],
     ),
+  },
+  sync: {
+    /** Start workspace sync */
+    start: operation<object, boolean>("POST", "/sync/start"),
+    /** Replay sync events */
+    replay: operation<
+      {
+        readonly directory: string
+        readonly events: ReadonlyArray<{
+          readonly id: string
+          readonly seq: number
+          readonly type: string
+          readonly data: Readonly<Record<string, unknown>>
+          readonly aggregateID: string
+        }>
+      },
+      { readonly sessionID: string }
+    >("POST", "/sync/replay"),
+    /** Steal session into workspace */
+    steal: operation<{ readonly sessionID: string }, { readonly sessionID: string }>("POST", "/sync/steal"),
+    /** List sync events */
+    historyList: operation<
+      Readonly<Record<string, number>>,
+      ReadonlyArray<{
+        readonly id: string
+        readonly seq: number
+        readonly type: string
+        readonly data: Readonly<Record<string, unknown>>
+        readonly aggregate_id: string
+      }>
+    >("POST", "/sync/history"),
+  },
+  tui: {
+    /** Append TUI prompt */
+    appendPrompt: operation<{ readonly text: string }, boolean>("POST", "/tui/append-prompt"),
+    /** Open help dialog */
+    openHelp: operation<object, boolean>("POST", "/tui/open-help"),
+    /** Open sessions dialog */
+    openSessions: operation<object, boolean>("POST", "/tui/open-sessions"),
+    /** Open themes dialog */
+    openThemes: operation<object, boolean>("POST", "/tui/open-themes"),
+    /** Open models dialog */
+    openModels: operation<object, boolean>("POST", "/tui/open-models"),
+    /** Submit TUI prompt */
+    submitPrompt: operation<object, boolean>("POST", "/tui/submit-prompt"),
+    /** Clear TUI prompt */
+    clearPrompt: operation<object, boolean>("POST", "/tui/clear-prompt"),
+    /** Execute TUI command */
+    executeCommand: operation<{ readonly command: string }, boolean>("POST", "/tui/execute-command"),
+    /** Show TUI toast */
+    showToast: operation<
+      {
+        readonly title?: string
+        readonly message: string
+        readonly variant: "info" | "success" | "warning" | "error"
+        readonly duration?: number
+      },
+      boolean
+    >("POST", "/tui/show-toast"),
+    /** Publish TUI event */
+    publish: operation<
+      EventTuiPromptAppend | EventTuiCommandExecute | EventTuiToastShow | EventTuiSessionSelect,
+      boolean
+    >("POST", "/tui/publish"),
+    /** Select session */
+    selectSession: operation<{ readonly sessionID: string }, boolean>("POST", "/tui/select-session"),
+    /** Get next TUI request */
+    controlNext: operation<object, TuiRequest>("GET", "/tui/control/next"),
+    /** Submit TUI response */
+    controlResponse: operation<unknown, boolean>("POST", "/tui/control/response"),
   },
   v2: {
     /** Check server health */

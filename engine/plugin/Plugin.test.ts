@@ -119,7 +119,6 @@ live("plugins start once for a directory, and work on one output one after the o
       plugins: {
         "object.mjs": `export default { id: "a", async server(input, options) {
           input.client.push([input.directory, input.worktree, input.serverUrl, options.name].join())
-          input.experimental_workspace.register("vm", "adapter")
           return { ${warmer(2)} }
         } }`,
         "functions.mjs": `
@@ -146,7 +145,6 @@ live("plugins start once for a directory, and work on one output one after the o
     const told = log.filter((line) => !line.includes("level=INFO"))
     assert.match(told[0] ?? "", /level=ERROR .*"failed to load internal plugin" name=broken error="no luck"/)
     assert.strictEqual(told[1], `${directory},${join(directory, "..")},http://127.0.0.1:4096/,object.mjs`)
-    assert.match(told[2] ?? "", /level=WARN .*"workspaces of plugins are not supported" type=vm/)
   }),
 )
 

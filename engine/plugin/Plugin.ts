@@ -15,6 +15,7 @@ import * as InternalPlugins from "./InternalPlugins.ts"
 import type { HookName, HookPoints, Hooks, PointHooks } from "./PluginHooks.ts"
 import { runPlugin, surviveFailures } from "./pluginCode.ts"
 import { startPlugins } from "./startPlugins.ts"
+import * as WorkspaceAdapters from "./WorkspaceAdapters.ts"
 
 export type { Hooks, HookName, HookPoints, PluginInput, ServerPlugin } from "./PluginHooks.ts"
 
@@ -71,7 +72,14 @@ export const layer = Layer.effect(
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [EventV2Bridge.node, Config.node, RuntimeFlags.node, EngineAccess.node, InternalPlugins.node],
+  deps: [
+    EventV2Bridge.node,
+    Config.node,
+    RuntimeFlags.node,
+    EngineAccess.node,
+    InternalPlugins.node,
+    WorkspaceAdapters.node,
+  ],
 })
 
 export const use = serviceUse(Service)

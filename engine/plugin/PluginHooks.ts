@@ -6,6 +6,7 @@ import type { MergedConfig } from "../config/MergedConfig.ts"
 import type * as Auth from "../foundation/credential/Auth.ts"
 import type { Project } from "../foundation/instance/InstanceRef.ts"
 import type { Options } from "../package/PluginSpecifier.ts"
+import type { WorkspaceAdapter } from "./WorkspaceAdapter.ts"
 
 export interface PluginInput {
   /** A client of the engine's HTTP API that speaks for this directory. */
@@ -15,7 +16,7 @@ export interface PluginInput {
   readonly directory: string
   readonly experimental_workspace: {
     /** Offers a kind of workspace for this project. */
-    readonly register: (type: string, adapter: unknown) => void
+    readonly register: (type: string, adapter: WorkspaceAdapter) => void
   }
   /** Where the engine's server listens at this moment. */
   readonly serverUrl: URL

@@ -2,6 +2,7 @@ import type { InstanceContext } from "../foundation/instance/InstanceRef.ts"
 import type * as EngineAccess from "./EngineAccess.ts"
 import { withoutCircle } from "./pluginCode.ts"
 import type { PluginInput } from "./PluginHooks.ts"
+import type * as WorkspaceAdapters from "./WorkspaceAdapters.ts"
 
 /** Stands for the server where none listens: clients want an address even if nothing travels there. */
 const placeholder = "http://127.0.0.1:4096"
@@ -10,7 +11,7 @@ const placeholder = "http://127.0.0.1:4096"
 export const pluginInput = (
   { project, worktree, directory }: InstanceContext,
   server: EngineAccess.Server,
-  warn: (message: string, facts: Readonly<Record<string, string>>) => void,
+  { register }: WorkspaceAdapters.Interface,
   /** How long each may take to start, in seconds. */
   patience: number,
 ): PluginInput => {
@@ -26,8 +27,7 @@ export const pluginInput = (
     project,
     worktree,
     directory,
-    // An offer that plugins may make to any engine. This one runs sessions in the project's own folders alone.
-    experimental_workspace: { register: (type) => warn("workspaces of plugins are not supported", { type }) },
+    experimental_workspace: { register: (type, adapter) => register(project.id, type, adapter) },
     get serverUrl() {
       return serverUrl()
     },

@@ -14,6 +14,7 @@ import { loadConfigured } from "./loadConfigured.ts"
 import type { Hooks } from "./PluginHooks.ts"
 import { runPlugin, startPlugin } from "./pluginCode.ts"
 import { pluginInput } from "./pluginInput.ts"
+import * as WorkspaceAdapters from "./WorkspaceAdapters.ts"
 
 type Facts = Readonly<Record<string, string>>
 
@@ -75,9 +76,7 @@ const forwardEvents = Effect.fnUntraced(function* (directory: string, plugins: R
 /** Starts every plugin of a directory, one after the other, until the scope closes. Gives their hooks in that order. */
 export const startPlugins = Effect.fnUntraced(function* (instance: InstanceContext) {
   const access = yield* EngineAccess.Service
-  const inBackground = Effect.runForkWith(yield* Effect.context<never>())
-  const warn = (message: string, facts: Facts) => void inBackground(Effect.logWarning(message, facts))
-  const input = pluginInput(instance, yield* access.server(), warn, yield* Patience)
+  const input = pluginInput(instance, yield* access.server(), yield* WorkspaceAdapters.Service, yield* Patience)
   const config = yield* (yield* Config.Service).get()
   const flags = yield* RuntimeFlags.Service
   const internal = flags.disableDefaultPlugins ? [] : (yield* InternalPlugins.Service)(flags)

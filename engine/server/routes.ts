@@ -32,6 +32,9 @@ import { questionHandlers } from "./api/question/questionHandlers.ts"
 import { RootApi } from "./api/RootApi.ts"
 import { ServerApi } from "./api/ServerApi.ts"
 import { sessionHandlers } from "./api/session/sessionHandlers.ts"
+import { syncHandlers } from "./api/sync/syncHandlers.ts"
+import { tuiHandlers } from "./api/tui/tuiHandlers.ts"
+import { workspaceHandlers } from "./api/workspace/workspaceHandlers.ts"
 import { instanceHandlers } from "./api/instance/instanceHandlers.ts"
 import { hostedInterface, interfaceAddress } from "./interface/hostedInterface.ts"
 import { findInterface, interfaceFolder, ownInterface } from "./interface/ownInterface.ts"
@@ -51,6 +54,9 @@ const handlersOfInstance = Layer.mergeAll(
   ptyHandlers,
   questionHandlers,
   sessionHandlers,
+  syncHandlers,
+  tuiHandlers,
+  workspaceHandlers,
 )
 
 /** Few ever ask for it, and it takes a while to write. */

@@ -31,6 +31,8 @@ import * as Project from "../project/Project.ts"
 import * as ProjectV2 from "../project/ProjectV2.ts"
 import * as Catalux from "../provider/catalog/Catalux.ts"
 import * as Worktree from "../project/worktree/Worktree.ts"
+import * as TuiControl from "./api/tui/TuiControl.ts"
+import * as Workspace from "../share/workspace/Workspace.ts"
 import * as ConnectTickets from "./access/ConnectTickets.ts"
 import * as Provider from "../provider/Provider.ts"
 import * as BackgroundJob from "../session/BackgroundJob.ts"
@@ -81,5 +83,7 @@ export const serverServices = LayerNode.group([
   Skill.node,
   ToolRegistry.node,
   Vcs.node,
+  TuiControl.node,
+  Workspace.node,
   Worktree.node,
 ])

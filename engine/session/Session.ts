@@ -12,6 +12,7 @@ import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
 import type { MessageID } from "../foundation/identifier/MessageID.ts"
 import type { PartID } from "../foundation/identifier/PartID.ts"
 import { SessionID } from "../foundation/identifier/SessionID.ts"
+import { containsPath } from "../foundation/instance/containsPath.ts"
 import { type InstanceContext, InstanceRef } from "../foundation/instance/InstanceRef.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import { makeGlobalNode } from "../foundation/service/Node.ts"
@@ -21,7 +22,7 @@ import * as BackgroundJob from "./BackgroundJob.ts"
 import { cancelBackgroundJobs } from "./cancelBackgroundJobs.ts"
 import { forkedMessages, withoutReverted } from "./forkedMessages.ts"
 import * as MessageHistory from "./message/MessageHistory.ts"
-import { newSession } from "./newSession.ts"
+import { newSession, placeIn } from "./newSession.ts"
 import { NotFoundError } from "./NotFoundError.ts"
 import type { Message, WithParts } from "./record/Message.ts"
 import type { Part } from "./record/Part.ts"
@@ -68,6 +69,7 @@ export interface Interface {
   readonly clearRevert: (id: SessionID) => Effect.Effect<void>
   readonly setSummary: (input: Of<"summary">) => Effect.Effect<void>
   readonly setShare: (input: Of<"share">) => Effect.Effect<void>
+  /** Without a workspace, the session works in its own directory: in the current one, if that lay elsewhere. */
   readonly setWorkspace: (input: Of<"workspaceID">) => Effect.Effect<void>
   /** This store keeps no differences: the list is empty. */
   readonly diff: (id: SessionID) => Effect.Effect<ReadonlyArray<FileDiff>>
@@ -233,9 +235,13 @@ export const layer = Layer.effect(
       setShare: Effect.fn("Session.setShare")(({ sessionID, share }) =>
         act(sessionID, (info) => ({ share: share && { ...info.share, ...share } })),
       ),
-      setWorkspace: Effect.fn("Session.setWorkspace")(({ sessionID, workspaceID }) =>
-        act(sessionID, () => ({ workspaceID })),
-      ),
+      setWorkspace: Effect.fn("Session.setWorkspace")(function* ({ sessionID, workspaceID }) {
+        const here = yield* InstanceRef
+        yield* act(sessionID, ({ directory }) => {
+          const isElsewhere = workspaceID === undefined && here && !containsPath(directory, here)
+          return { workspaceID, ...(isElsewhere && placeIn(here)) }
+        })
+      }),
       diff: Effect.fn("Session.diff")(() => Effect.succeed([])),
       messages,
       children,

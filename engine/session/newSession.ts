@@ -11,8 +11,11 @@ import { EmptyTokens } from "./SessionRow.ts"
 import { defaultTitleAt } from "./sessionTitle.ts"
 import * as Slug from "../foundation/identifier/Slug.ts"
 
-const pathIn = ({ directory, worktree }: InstanceContext) =>
-  relative(resolve(worktree), directory).replaceAll("\\", "/")
+/** Where a session of the directory works. */
+export const placeIn = ({ directory, worktree }: InstanceContext) => ({
+  directory,
+  path: relative(resolve(worktree), directory).replaceAll("\\", "/"),
+})
 
 /** A session of the directory, and of the current workspace unless the input names another. */
 export const newSession = (
@@ -27,8 +30,7 @@ export const newSession = (
     slug: Slug.create(),
     version: InstallationVersion,
     projectID: ProjectID.make(instance.project.id),
-    directory: instance.directory,
-    path: pathIn(instance),
+    ...placeIn(instance),
     ...(workspaceID !== undefined && { workspaceID: WorkspaceID.make(workspaceID) }),
     ...(parentID !== undefined && { parentID }),
     title: input.title ?? defaultTitleAt(now, parentID !== undefined),

@@ -3,7 +3,7 @@
  * projectors write. `listen`, `subscribe` and `all` hear of an event as it happens; `durable` also gives the past, in
  * order and without gaps.
  */
-import { Context, Effect, Layer, Option, Schema, type Stream } from "effect"
+import { Context, Effect, Layer, Option, Schema, type Scope, type Stream } from "effect"
 import { eq } from "../database/drizzle.ts"
 import * as Database from "../database/Database.ts"
 import { EventSequenceTable, EventTable } from "../database/tables/event.ts"
@@ -85,6 +85,11 @@ export interface Interface {
   readonly remove: (aggregateID: string) => Effect.Effect<void>
   /** From now on the aggregate accepts replays of this owner only. */
   readonly claim: (aggregateID: string, ownerID: string) => Effect.Effect<void>
+  /**
+   * As long as the scope is open, the owner's aggregates change by replays alone. An event from here would take the place
+   * of the owner's next one, and the copy couldn't go on.
+   */
+  readonly follow: (ownerID: string) => Effect.Effect<void, never, Scope.Scope>
 }
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/Event") {}
@@ -122,10 +127,16 @@ export const layerWith = ({ beforeAggregateRead }: Options = {}) =>
       const delivery = yield* Delivery.make
       const wakeChannels = yield* WakeChannels.make
       const projectors = new Map<string, Commit["projectors"]>()
+      const followed = new Set<string>()
 
       /** Can't be cancelled once begun, or there would be stored events that nobody heard of. */
-      const commit = (request: Omit<Commit, "definitions" | "projectors">, deliver = true) =>
-        commitEvent(db, { ...request, definitions, projectors: projectors.get(request.event.type) ?? [] }).pipe(
+      const commit = (request: Pick<Commit, "definition" | "event" | "replay" | "hook">, deliver = true) =>
+        commitEvent(db, {
+          ...request,
+          definitions,
+          followed,
+          projectors: projectors.get(request.event.type) ?? [],
+        }).pipe(
           Effect.tap((committed) => {
             if (!committed) return Effect.void
             wakeChannels.signal(committed.durable.aggregateID)
@@ -184,6 +195,14 @@ export const layerWith = ({ beforeAggregateRead }: Options = {}) =>
             ),
           ),
         ),
+
+        follow: (ownerID) =>
+          Effect.asVoid(
+            Effect.acquireRelease(
+              Effect.sync(() => followed.add(ownerID)),
+              () => Effect.sync(() => followed.delete(ownerID)),
+            ),
+          ),
 
         claim: Effect.fn("EventV2.claim")((aggregateID, ownerID) =>
           Effect.orDie(

@@ -28,6 +28,8 @@ export interface Commit {
   /** Run in this order, inside the transaction. */
   readonly projectors: ReadonlyArray<(event: Event.Committed) => Effect.Effect<unknown, unknown>>
   readonly hook?: ((seq: number) => Effect.Effect<unknown, unknown>) | undefined
+  /** Owners whose aggregates are copied here: nobody else may write into them. */
+  readonly followed: ReadonlySet<string>
 }
 
 /** What the database holds before the commit. */
@@ -109,10 +111,12 @@ const refuseUnreadable = (definitions: Definitions, row: typeof EventTable.$infe
   )
 
 const store = Effect.fnUntraced(function* (tx: QueryBuilder, commit: Commit, aggregateID: string) {
-  const { definitions, definition, event, replay, projectors, hook } = commit
+  const { definitions, definition, event, replay, projectors, hook, followed } = commit
   const present = (yield* tx.get<Present>(lookUp, [aggregateID, event.id])) as Present
   const data = yield* Schema.encodeEffect(definition.data)(event.data)
   if (replay && !(yield* isNews(tx, commit, replay, data, present))) return undefined
+  if (!replay && present.owner !== null && followed.has(present.owner))
+    return yield* invalid(event.type, `Aggregate ${aggregateID} is written by ${present.owner}`)
   if (present.twin) return yield* invalid(event.type, `Event ${event.id} already exists at ${present.twin}`)
 
   const seq = present.latest + 1

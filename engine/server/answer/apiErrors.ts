@@ -120,5 +120,15 @@ export class WorktreeError extends Schema.Error<WorktreeError>("WorktreeError")(
   { httpApiStatus: 400 },
 ) {}
 
+export class WorkspaceCreateError extends Schema.Error<WorkspaceCreateError>("WorkspaceCreateError")(
+  { name: Schema.tag("WorkspaceCreateError"), data: Schema.Struct({ message: String }) },
+  { httpApiStatus: 400 },
+) {}
+
+export class WorkspaceWarpError extends Schema.Error<WorkspaceWarpError>("WorkspaceWarpError")(
+  { name: Schema.tag("WorkspaceWarpError"), data: Schema.Struct({ message: String }) },
+  { httpApiStatus: 400 },
+) {}
+
 /** For stores that know their things by an identifier, and say so when one is missing. */
 export const notFound = ({ message }: { readonly message: string }) => new ApiNotFoundError({ data: { message } })

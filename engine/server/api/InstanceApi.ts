@@ -11,6 +11,9 @@ import { ProviderGroup } from "./provider/ProviderApi.ts"
 import { PtyGroup } from "./pty/PtyApi.ts"
 import { QuestionGroup } from "./question/QuestionApi.ts"
 import { SessionGroup } from "./session/SessionApi.ts"
+import { SyncGroup } from "./sync/SyncApi.ts"
+import { TuiGroup } from "./tui/TuiApi.ts"
+import { WorkspaceGroup } from "./workspace/WorkspaceApi.ts"
 
 /** Routes that run in the instance of a directory. */
 export class InstanceApi extends HttpApi.make("tessaret-instance")
@@ -26,5 +29,8 @@ export class InstanceApi extends HttpApi.make("tessaret-instance")
     QuestionGroup,
     PermissionGroup,
     SessionGroup,
+    SyncGroup,
+    TuiGroup,
+    WorkspaceGroup,
   )
   .middleware(SchemaErrorMiddleware) {}

@@ -21,7 +21,7 @@ const openDescribed = async () => {
 }
 
 /** These have no end, end or change everything, or want a path of another kind. */
-const skipped = /event$|subscribe|dispose|initGit|file\.list/
+const skipped = /event$|subscribe|dispose|initGit|file\.list|control\.next/
 
 it("every request that the published document describes fits its route", async () => {
   const { engine, requests, send } = await openDescribed()

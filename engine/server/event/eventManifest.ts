@@ -13,6 +13,7 @@ import * as PermissionRequest from "../../permission/PermissionRequest.ts"
 import * as ProjectEvent from "../../project/ProjectEvent.ts"
 import * as PtyInfo from "../../project/terminal/PtyInfo.ts"
 import * as WorktreeEvent from "../../project/worktree/WorktreeEvent.ts"
+import * as Workspace from "../../share/workspace/WorkspaceInfo.ts"
 import * as Catalux from "../../provider/catalog/Catalux.ts"
 import * as CatalogV2 from "../../provider/next/CatalogV2.ts"
 import * as Integration from "../../provider/next/integration/records.ts"
@@ -74,6 +75,7 @@ export const Definitions: ReadonlyArray<Event.Definition> = Event.inventory(
   ...LspEvent.Definitions,
   ...ProjectEvent.Definitions,
   ...WorktreeEvent.Definitions,
+  ...Workspace.Definitions,
   ...PtyInfo.Definitions,
   ...SessionStatus.Definitions,
   ...Question.Definitions,

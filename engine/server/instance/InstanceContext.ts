@@ -3,14 +3,17 @@ import { opendirSync } from "node:fs"
 import { Cause, Effect, Layer } from "effect"
 import { HttpServerRequest } from "effect/http/HttpServerRequest"
 import * as HttpApiMiddleware from "effect/http-api/HttpApiMiddleware"
+import * as Database from "../../foundation/database/Database.ts"
 import type { SessionID } from "../../foundation/identifier/SessionID.ts"
 import { InstanceRef, WorkspaceRef } from "../../foundation/instance/InstanceRef.ts"
 import { RefusedPrompt } from "../../loop/RefusedPrompt.ts"
 import * as InstanceStore from "../../project/InstanceStore.ts"
 import { arriving } from "../../session/arrival.ts"
 import * as Session from "../../session/Session.ts"
+import * as Workspace from "../../share/workspace/Workspace.ts"
 import { ApiNotFoundError, InvalidRequestError, notFound } from "../answer/apiErrors.ts"
 import { forbiddenDirectory, notDirectory, requestLocation, servedWorkspace } from "./requestLocation.ts"
+import { makePassOn } from "../workspace/passOn.ts"
 
 export class InstanceContextMiddleware extends HttpApiMiddleware.Service<InstanceContextMiddleware>()(
   "@tessaret/ExperimentalHttpApiInstanceContext",
@@ -37,7 +40,13 @@ export const instanceContextLayer = Layer.effect(
   Effect.gen(function* () {
     const instances = yield* InstanceStore.Service
     const sessions = yield* Session.Service
-    const served = yield* servedWorkspace
+    const known = {
+      database: yield* Database.Service,
+      sessions,
+      workspaces: yield* Workspace.Service,
+      served: yield* servedWorkspace,
+    }
+    const passOn = yield* makePassOn
     const open = (directory: string) =>
       Effect.catchCause(instances.load({ directory }), (cause) => obstacleIn(directory) ?? Effect.failCause(cause))
     /** Whatever goes wrong because somebody deletes the session meanwhile says so. */
@@ -50,7 +59,9 @@ export const instanceContextLayer = Layer.effect(
     })
     return InstanceContextMiddleware.of((next) =>
       Effect.gen(function* () {
-        const { directory, sessionID, workspaceID } = yield* requestLocation(sessions, served, yield* HttpServerRequest)
+        const location = yield* requestLocation(known, yield* HttpServerRequest)
+        if ("target" in location) return yield* passOn(location)
+        const { directory, sessionID, workspaceID } = location
         const instance = yield* open(directory)
         return yield* next.pipe(
           Effect.provideService(InstanceRef, instance),

@@ -11,6 +11,17 @@ import { EventSequenceTable } from "../../foundation/database/tables/event.ts"
 /** Sequence numbers by aggregate, as JSON. */
 export const SYNC_FENCE_HEADER = "x-tessaret-sync-fence"
 
+/** What another engine's answer says, if it says anything. */
+export const fenceIn = (headers: Readonly<Record<string, string | undefined>>) => {
+  try {
+    const told: object = JSON.parse(headers[SYNC_FENCE_HEADER] ?? "null") ?? {}
+    const sequences = Object.entries(told).filter((entry): entry is [string, number] => Number.isInteger(entry[1]))
+    return sequences.length > 0 ? Object.fromEntries(sequences) : undefined
+  } catch {
+    return undefined
+  }
+}
+
 const ignoredMethods = ["GET", "HEAD", "OPTIONS"]
 
 const sequences = ({ db }: Database.Interface) =>

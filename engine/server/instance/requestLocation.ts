@@ -6,12 +6,18 @@ import { isAbsolute } from "node:path"
 import { Config, Effect, Option, Schema } from "effect"
 import * as HttpRouter from "effect/http/HttpRouter"
 import type { HttpServerRequest } from "effect/http/HttpServerRequest"
+import type * as Database from "../../foundation/database/Database.ts"
+import { eq } from "../../foundation/database/drizzle.ts"
+import { EventSequenceTable } from "../../foundation/database/tables/event.ts"
 import { SessionID } from "../../foundation/identifier/SessionID.ts"
 import { WorkspaceID } from "../../foundation/identifier/WorkspaceID.ts"
 import type { SessionInfo } from "../../session/record/SessionInfo.ts"
 import type * as Session from "../../session/Session.ts"
+import type * as Workspace from "../../share/workspace/Workspace.ts"
 import { InvalidRequestError, notFound } from "../answer/apiErrors.ts"
 import { searchParamsOf } from "../requestAddress.ts"
+import type { RemotePlace } from "../workspace/passOn.ts"
+import { isLocalWorkspaceRoute } from "../workspace/staysHere.ts"
 
 /** Every route of an instance takes these two, beside its own. */
 export const WorkspaceRoutingQueryFields = {
@@ -63,21 +69,11 @@ export const servedWorkspace = Config.option(Config.String("TESSARET_WORKSPACE_I
   Config.map((id) => Option.getOrUndefined(id) || undefined),
 )
 
-const workspaceOf = Effect.fnUntraced(function* (
-  url: string,
-  served: string | undefined,
-  session: SessionInfo | undefined,
-) {
+const wantedWorkspace = Effect.fnUntraced(function* (url: string, session: SessionInfo | undefined) {
   const wanted = session?.workspaceID ?? (searchParamsOf(url).get("workspace") || undefined)
-  if (wanted !== undefined && !isWorkspaceID(wanted)) {
-    const message = "Invalid workspace query parameter"
-    return yield* new InvalidRequestError({ message, kind: "Query", field: "workspace" })
-  }
-  // This engine keeps no workspaces yet: it serves the one that it was started for.
-  if (wanted !== undefined && served === undefined) {
-    return yield* notFound({ message: `Workspace not found: ${wanted}` })
-  }
-  return served
+  if (wanted === undefined || isWorkspaceID(wanted)) return wanted
+  const message = "Invalid workspace query parameter"
+  return yield* new InvalidRequestError({ message, kind: "Query", field: "workspace" })
 })
 
 /**
@@ -90,18 +86,51 @@ const findSession = Effect.fnUntraced(function* (sessions: Session.Interface) {
   return yield* Effect.catchTag(sessions.get(id), "NotFoundError", () => Effect.undefined)
 })
 
-export const requestLocation = Effect.fnUntraced(function* (
-  sessions: Session.Interface,
+/** A session that another engine has sent names a folder of that one. */
+const hasMovedIn = Effect.fnUntraced(function* (
+  { db }: Database.Interface,
   served: string | undefined,
-  request: HttpServerRequest,
+  { id }: SessionInfo,
 ) {
-  const session = yield* findSession(sessions)
-  const directory = session?.directory || requestedDirectory(request)
-  if (!isPlace(directory)) return yield* notDirectory
-  const location: RequestLocation = {
+  if (served === undefined) return false
+  const { aggregate_id, owner_id } = EventSequenceTable
+  const [row] = yield* db.select({ owner_id }).from(EventSequenceTable).where(eq(aggregate_id, id))
+  return row?.owner_id === served
+}, Effect.orDie)
+
+export interface Known {
+  readonly database: Database.Interface
+  readonly sessions: Session.Interface
+  readonly workspaces: Workspace.Interface
+  readonly served: string | undefined
+}
+
+const placeOf = Effect.fnUntraced(function* (
+  { database, workspaces, served }: Known,
+  request: HttpServerRequest,
+  session: SessionInfo | undefined,
+) {
+  const wanted = yield* wantedWorkspace(request.url, session)
+  const isHere = session !== undefined && !(yield* hasMovedIn(database, served, session))
+  const directory = (isHere && session.directory) || requestedDirectory(request)
+  const here = (directory: string, workspaceID: string | undefined): RequestLocation => ({
     directory,
     sessionID: session?.id,
-    workspaceID: yield* workspaceOf(request.url, served, session),
-  }
-  return location
+    workspaceID,
+  })
+  if (served !== undefined || wanted === undefined) return here(directory, served)
+  const workspace = yield* workspaces.get(wanted)
+  if (!workspace) return yield* notFound({ message: `Workspace not found: ${wanted}` })
+  const { route } = yield* HttpRouter.RouteContext
+  if (isLocalWorkspaceRoute(request.method, route.path)) return here(requestedDirectory(request), wanted)
+  const target = yield* Effect.orDie(workspaces.target(workspace))
+  if (target.type === "local") return here(target.directory, wanted)
+  const elsewhere: RemotePlace = { workspace, target }
+  return elsewhere
+})
+
+/** Another engine's workspace, or a place here. */
+export const requestLocation = Effect.fnUntraced(function* (known: Known, request: HttpServerRequest) {
+  const location = yield* placeOf(known, request, yield* findSession(known.sessions))
+  return "target" in location || isPlace(location.directory) ? location : yield* notDirectory
 })
