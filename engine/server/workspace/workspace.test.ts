@@ -1,5 +1,5 @@
 import { expect, it, vi } from "vitest"
-import { readFileSync, writeFileSync } from "node:fs"
+import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { at } from "../../git/testing/TestRepository.ts"
 import { text, waitFor } from "../../testing/answers.ts"
@@ -61,6 +61,12 @@ it("a session works in a second engine that dies in the middle, and both engines
   await vi.waitFor(async () => expect(await status()).toBe("connected"), { timeout: 30_000, interval: 200 })
   await say(id, "five")
 
+  await ask(`POST ${root}/warp`, { id: null, sessionID: id })
+  await say(id, "six")
+  expect((await ask(`GET /session/${id}`)).workspaceID).toBeUndefined()
+  await ask(`POST ${root}/warp`, { id: workspace.id, sessionID: id })
+  await say(id, "seven")
+
   const of = (events: ReadonlyArray<any>) => events.filter(({ aggregate_id }) => aggregate_id === id)
   // What an answer has changed in files is noted a little later.
   await vi.waitFor(async () => {
@@ -69,5 +75,43 @@ it("a session works in a second engine that dies in the middle, and both engines
     expect(of(here)).toEqual(of(there))
   }, 10_000)
   const words = JSON.stringify((await ask(`GET /session/${id}/message`)).map(({ parts }: any) => parts))
-  for (const word of ["one", "three", "five"]) expect(words.split(`Answer to ${word}.`)).toHaveLength(2)
+  for (const word of ["one", "three", "five", "six", "seven"]) expect(words.split(`Answer to ${word}.`)).toHaveLength(2)
 }, 120_000)
+
+it("a working tree is a workspace of its own, and goes with its sessions", async () => {
+  const { engine, folder, ask, say } = await open()
+  await using _ = engine
+  expect(await ask(`GET ${root}/adapter`)).toEqual([
+    { type: "worktree", name: "Worktree", description: "Create a git worktree" },
+  ])
+  const workspace = await ask(`POST ${root}`, { type: "worktree" })
+  expect(await ask(`GET ${root}/status`)).toEqual([{ workspaceID: workspace.id, status: "connected" }])
+  const { id } = await ask("POST /session", {})
+  writeFileSync(join(folder, "a.txt"), "b\n")
+  await vi.waitFor(() => expect(readFileSync(join(workspace.directory, "a.txt"), "utf8")).toBe("a\n"))
+  await ask(`POST ${root}/warp`, { id: workspace.id, sessionID: id, copyChanges: true })
+  expect(readFileSync(join(workspace.directory, "a.txt"), "utf8")).toBe("b\n")
+  expect((await say(id, "where")).info.path.cwd).toBe(workspace.directory)
+
+  const born = await ask(`POST /session?workspace=${workspace.id}`, {})
+  expect(born.directory).toBe(workspace.directory)
+  await ask(`POST ${root}/warp`, { id: null, sessionID: born.id })
+  expect((await ask(`GET /session/${born.id}`)).directory).toBe(folder)
+
+  expect((await ask(`DELETE ${root}/${workspace.id}`)).id).toBe(workspace.id)
+  expect((await ask("GET /session")).map((session: any) => session.id)).toEqual([born.id])
+  expect(existsSync(workspace.directory)).toBe(false)
+})
+
+it("a workspace that can't be made leaves nothing behind", async () => {
+  const { engine, folder } = await open()
+  await using _ = engine
+  const make = async (body: object) => (await engine.ask(folder, `POST ${root}`, body)).body.data?.message
+  expect(await make({ type: "vm" })).toBe("Unknown workspace adapter: vm")
+  expect(await make({ type: "worktree", branch: "main" })).toMatch(/main/)
+  expect((await engine.ask(folder, `GET ${root}`)).body).toEqual([])
+  expect((await engine.ask(folder, `POST ${root}/warp`, { id: "wrk_x", sessionID: "ses_x" })).body).toEqual({
+    name: "NotFoundError",
+    data: { message: "Workspace not found: wrk_x" },
+  })
+})

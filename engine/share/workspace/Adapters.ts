@@ -29,8 +29,9 @@ const readList = Schema.decodeUnknownEffect(Schema.Array(Listed))
 
 export const make = Effect.gen(function* () {
   const { offersFor } = yield* WorkspaceAdapters.Service
+  const runPromise = Effect.runPromiseWith(yield* Effect.context<never>())
   const builtIn: ReadonlyArray<readonly [string, WorkspaceAdapters.Offer]> = [
-    ["worktree", { adapter: makeWorktreeAdapter(yield* Worktree.Service), run: (work) => work() }],
+    ["worktree", { adapter: makeWorktreeAdapter(yield* Worktree.Service, runPromise), run: (work) => work() }],
   ]
 
   /** The engine's own kinds come first, unless a plugin has taken the place of one. */

@@ -2,7 +2,7 @@
  * Moves a session to another place: into a workspace, from one to another, or back to the project. Its work stops, its
  * changes come along if wanted, and only when all of that has succeeded the new place takes over.
  */
-import { Effect } from "effect"
+import { Effect, Schedule } from "effect"
 import * as HttpClient from "effect/http/HttpClient"
 import * as Database from "../../foundation/database/Database.ts"
 import { and, asc, eq, gt } from "../../foundation/database/drizzle.ts"
@@ -47,6 +47,9 @@ type Place = Target & { readonly workspace?: Info | undefined }
 
 const batchSize = 10
 
+/** At most, in milliseconds. */
+const notingTakes = 5000
+
 const leftBehind = (error: unknown) =>
   new ChangesLeftBehind({ message: `The changes can't be taken along: ${errorMessage(error)}` })
 
@@ -71,13 +74,36 @@ export const makeSessionWarp = Effect.fnUntraced(function* ({ get, startSync, ta
     return yield* new NotFoundError({ message: `Workspace not found: ${workspaceID}`, workspaceID })
   })
 
+  /**
+   * What an answer has changed in files is noted when its turn is over. Those who work where the session was couldn't add
+   * it any more.
+   */
+  const awaitNotes = Effect.fnUntraced(function* (
+    sessionID: Session.Info["id"],
+    refresh: Effect.Effect<void, unknown>,
+  ) {
+    const isNoted = Effect.gen(function* () {
+      yield* refresh
+      const asked = yield* sessions.findMessage(sessionID, ({ info }) => info.role === "user")
+      const answer = yield* sessions.findMessage(sessionID, ({ info }) => info.role === "assistant")
+      const end = answer?.info.role === "assistant" ? (answer.info.time.completed ?? 0) : 0
+      const isOver = Date.now() - end > notingTakes
+      return isOver || (asked?.info.role === "user" && asked.info.summary?.diffs !== undefined)
+    })
+    const untilThen = { until: (isDone: boolean) => isDone, schedule: Schedule.spaced("200 millis") }
+    yield* Effect.timeoutOption(Effect.repeat(isNoted, untilThen), notingTakes)
+  })
+
   /** Whatever the session does would go on in the old place. One that can't be reached any more can still be left. */
   const stop = Effect.fnUntraced(function* (place: Place, session: Session.Info) {
     const { id: sessionID } = session
-    if (place.type === "local") return yield* instances.provide(place, prompts.cancel(sessionID))
+    if (place.type === "local") {
+      yield* instances.provide(place, prompts.cancel(sessionID))
+      return yield* Effect.ignore(awaitNotes(sessionID, Effect.void))
+    }
     const { workspace } = place
     yield* remote.post(place, `/session/${sessionID}/abort`).pipe(
-      Effect.andThen(mirror.syncHistory(workspace!, place)),
+      Effect.andThen(awaitNotes(sessionID, mirror.syncHistory(workspace!, place))),
       Effect.catch((error) =>
         Effect.logWarning("session warp final source sync failed", {
           workspaceID: workspace!.id,

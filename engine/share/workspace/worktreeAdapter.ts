@@ -1,5 +1,5 @@
 /** The kind of workspace that the engine itself brings: a further working tree of the project, on no branch. */
-import { Effect } from "effect"
+import type { Effect } from "effect"
 import * as ContextBridge from "../../foundation/instance/ContextBridge.ts"
 import type { AdapterContext, Info, WorkspaceAdapter } from "../../plugin/WorkspaceAdapter.ts"
 import type * as Worktree from "../../project/worktree/Worktree.ts"
@@ -9,10 +9,13 @@ const treeOf = ({ name, branch, directory }: Info): Worktree.Info => {
   return { name, directory, ...(branch && { branch }) }
 }
 
-export const makeWorktreeAdapter = (worktrees: Worktree.Interface): WorkspaceAdapter => {
+export const makeWorktreeAdapter = (
+  worktrees: Worktree.Interface,
+  runPromise: <A, E>(work: Effect.Effect<A, E>) => Promise<A>,
+): WorkspaceAdapter => {
   const run = <A, E>(work: Effect.Effect<A, E>, { instance, workspaceID }: AdapterContext) => {
     if (!instance) throw new Error("Worktree adapter requires an instance context")
-    return Effect.runPromise(ContextBridge.attachWith(work, { instance, workspace: workspaceID }))
+    return runPromise(ContextBridge.attachWith(work, { instance, workspace: workspaceID }))
   }
   return {
     name: "Worktree",
