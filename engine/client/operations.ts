@@ -1167,6 +1167,11 @@ export const operations = {
     configUpdate: operation<Config, Config>("PATCH", "/global/config"),
     /** Dispose instance */
     dispose: operation<object, boolean>("POST", "/global/dispose"),
+    /** Upgrade tessaret */
+    upgrade: operation<
+      { readonly target?: string },
+      { readonly success: true; readonly version: string } | { readonly success: false; readonly error: string }
+    >("POST", "/global/upgrade"),
   },
   config: {
     /** Get configuration */

@@ -25,6 +25,7 @@ import * as SessionShare from "../share/SessionShare.ts"
 import * as ToolRegistry from "../tool/ToolRegistry.ts"
 import * as MCP from "../mcp/MCP.ts"
 import * as Plugin from "../plugin/Plugin.ts"
+import * as Installation from "../package/installation/Installation.ts"
 import * as Permission from "../permission/Permission.ts"
 import * as InstanceStore from "../project/InstanceStore.ts"
 import * as Project from "../project/Project.ts"
@@ -57,6 +58,7 @@ export const serverServices = LayerNode.group([
   Format.node,
   Global.node,
   httpClient,
+  Installation.node,
   InstanceStore.node,
   LSP.node,
   LocationServiceMap.node,

@@ -8,6 +8,7 @@ import * as CommandEvent from "../../loop/command/commandEvent.ts"
 import * as LspEvent from "../../lsp/LspEvent.ts"
 import * as Compaction from "../../loop/compaction/sessionCompactionEvent.ts"
 import * as mcpEvent from "../../mcp/mcpEvent.ts"
+import * as InstallationEvent from "../../package/installation/InstallationEvent.ts"
 import * as PermissionV2 from "../../permission/next/PermissionV2.ts"
 import * as PermissionRequest from "../../permission/PermissionRequest.ts"
 import * as ProjectEvent from "../../project/ProjectEvent.ts"
@@ -76,6 +77,7 @@ export const Definitions: ReadonlyArray<Event.Definition> = Event.inventory(
   ...ProjectEvent.Definitions,
   ...WorktreeEvent.Definitions,
   ...Workspace.Definitions,
+  ...InstallationEvent.Definitions,
   ...PtyInfo.Definitions,
   ...SessionStatus.Definitions,
   ...Question.Definitions,

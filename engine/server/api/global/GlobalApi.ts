@@ -11,6 +11,13 @@ const Health = Schema.Struct({ healthy: Schema.Literal(true), version: Schema.St
 
 export const EventStream = Schema.String.pipe(HttpApiSchema.asText({ contentType: "text/event-stream" }))
 
+export const UpgradeInput = Schema.Struct({ target: Schema.optional(Schema.String) })
+
+const UpgradeResult = Schema.Union([
+  Schema.Struct({ success: Schema.Literal(true), version: Schema.String }),
+  Schema.Struct({ success: Schema.Literal(false), error: Schema.String }),
+])
+
 export class GlobalGroup extends HttpApiGroup.make("global")
   .add(
     HttpApiEndpoint.get("health", "/global/health", {
@@ -50,6 +57,17 @@ export class GlobalGroup extends HttpApiGroup.make("global")
         "global.dispose",
         "Dispose instance",
         "Clean up and dispose all Tessaret instances, releasing all resources.",
+      ),
+    ),
+    HttpApiEndpoint.post("upgrade", "/global/upgrade", {
+      payload: [HttpApiSchema.NoContent, UpgradeInput],
+      success: described(UpgradeResult, "Upgrade result"),
+      error: BadRequest,
+    }).annotateMerge(
+      named(
+        "global.upgrade",
+        "Upgrade tessaret",
+        "Upgrade tessaret to the specified version or latest if not specified.",
       ),
     ),
   )
