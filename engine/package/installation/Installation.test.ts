@@ -45,7 +45,9 @@ const surroundings = async (
         [Installation.node, { ...Installation.node, implementation: layer }],
       ])
       return Effect.runPromise(
-        Installation.Service.use(work).pipe(Effect.provide([node as Layer.Layer<Installation.Service>, Logger.layer([])])),
+        Installation.Service.use(work).pipe(
+          Effect.provide([node as Layer.Layer<Installation.Service>, Logger.layer([])]),
+        ),
       )
     },
     calls: () => readFileSync(log, "utf8").trim().split("\n"),
