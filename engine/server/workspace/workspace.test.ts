@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest"
 import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
+import { WebSocket } from "ws"
 import { at } from "../../git/testing/TestRepository.ts"
 import { text, waitFor } from "../../testing/answers.ts"
 import { openServer } from "../testing/openServer.ts"
@@ -35,6 +36,17 @@ const open = async () => {
   return { engine, folder, repository, ask, say, gate }
 }
 
+/** Gives how the connection ended, and what the terminal showed. */
+const typeInto = (address: string) =>
+  new Promise((resolve) => {
+    const socket = new WebSocket(address)
+    let shown = ""
+    socket.on("open", () => socket.send("go on\n"))
+    socket.on("message", (data, isBinary) => void (isBinary || (shown += data.toString())))
+    socket.on("close", (code) => resolve([code, shown]))
+    socket.on("unexpected-response", (_, { statusCode }) => resolve([statusCode, shown]))
+  })
+
 it("a session works in a second engine that dies in the middle, and both engines tell the same story", async () => {
   const { engine, folder, ask, say } = await open()
   await using _ = engine
@@ -60,6 +72,15 @@ it("a session works in a second engine that dies in the middle, and both engines
   await remote.start()
   await vi.waitFor(async () => expect(await status()).toBe("connected"), { timeout: 30_000, interval: 200 })
   await say(id, "five")
+
+  const place = `workspace=${workspace.id}`
+  const terminal = await ask(`POST /pty?${place}`, { command: "env", args: ["sh", "-c", "read line; pwd"] })
+  const guard = { method: "POST", headers: { "x-tessaret-ticket": "1" } }
+  const token = await fetch(`${engine.baseUrl}/pty/${terminal.id}/connect-token?${place}`, guard)
+  const { ticket } = (await token.json()) as { ticket: string }
+  const address = `${engine.baseUrl.replace("http", "ws")}/pty/${terminal.id}/connect?${place}&ticket=${ticket}`
+  expect(await typeInto(address)).toEqual([1000, expect.stringContaining(remote.folder)])
+  expect(await typeInto(address)).toEqual([403, ""])
 
   await ask(`POST ${root}/warp`, { id: null, sessionID: id })
   await say(id, "six")
