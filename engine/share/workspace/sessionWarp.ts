@@ -185,6 +185,7 @@ export const makeSessionWarp = Effect.fnUntraced(function* ({ get, startSync, ta
     const destination: Place =
       workspaceID === null ? { type: "local", directory: here.directory } : yield* requirePlace(workspaceID)
     const session = yield* sessions.get(sessionID)
+    if (workspaceID !== null && workspaceID === session.workspaceID) return
     const former = session.workspaceID && (yield* get(session.workspaceID))
     const source: Place = former ? yield* placeIn(former) : { type: "local", directory: session.directory }
 

@@ -12,6 +12,7 @@ export const waitOnBus = <E>(
 ): Effect.Effect<void, E> =>
   Effect.scoped(
     Effect.gen(function* () {
+      if (yield* holds) return
       const news = yield* Queue.sliding<void>(1)
       const hear = (event: GlobalEvent) => void (concerns(event) && Queue.offerUnsafe(news, undefined))
       yield* Effect.acquireRelease(
