@@ -22,7 +22,10 @@ const openStranger = async () => {
     setHistory: (events: ReadonlyArray<object>) => (history = events),
     say: (text: string) => streams.forEach((stream) => stream.write(text)),
     hangUp: () => streams.forEach((stream) => stream.destroy()),
-    [Symbol.dispose]: () => void server.closeAllConnections() || server.close(),
+    [Symbol.dispose]() {
+      server.closeAllConnections()
+      server.close()
+    },
   }
 }
 
@@ -85,4 +88,10 @@ it("another engine's word counts for the sessions of its workspace, and for no o
   await vi.waitFor(async () => expect(await titles()).toEqual(["Mine", "Three", "ses_one"]), 10_000)
   tell(event(two, 3, "session.deleted"))
   await vi.waitFor(async () => expect(await titles()).toEqual(["Mine", "ses_one"]), 10_000)
+
+  // A place that is gone can still be left.
+  stranger[Symbol.dispose]()
+  await ask("POST /experimental/workspace/warp", { id: null, sessionID: one.id })
+  await ask(`PATCH /session/${one.id}`, { title: "Back" })
+  expect(await titles()).toEqual(["Back", "Mine"])
 })

@@ -2,7 +2,7 @@
  * Moves a session to another place: into a workspace, from one to another, or back to the project. Its work stops, its
  * changes come along if wanted, and only when all of that has succeeded the new place takes over.
  */
-import { Effect, Schedule } from "effect"
+import { Effect, Result, Schedule } from "effect"
 import * as HttpClient from "effect/http/HttpClient"
 import * as Database from "../../foundation/database/Database.ts"
 import { and, asc, eq, gt } from "../../foundation/database/drizzle.ts"
@@ -187,10 +187,13 @@ export const makeSessionWarp = Effect.fnUntraced(function* ({ get, startSync, ta
     const session = yield* sessions.get(sessionID)
     if (workspaceID !== null && workspaceID === session.workspaceID) return
     const former = session.workspaceID && (yield* get(session.workspaceID))
-    const source: Place = former ? yield* placeIn(former) : { type: "local", directory: session.directory }
+    const source = yield* Effect.result(
+      former ? placeIn(former) : Effect.succeed<Place>({ type: "local", directory: session.directory }),
+    )
 
-    yield* stop(source, session)
-    const patch = copyChanges ? yield* changesIn(source) : ""
+    // The plugin that knows the place may be gone. Nothing goes on there then.
+    if (Result.isSuccess(source)) yield* stop(source.success, session)
+    const patch = copyChanges ? yield* changesIn(yield* Effect.fromResult(source)) : ""
     if (patch) yield* apply(destination, patch)
     if (destination.type === "remote") return yield* moveAway(destination, destination.workspace!, session)
     yield* events.claim(sessionID, workspaceID ?? session.projectID)
