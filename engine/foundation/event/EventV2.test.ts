@@ -386,6 +386,24 @@ describe("a replay", () => {
     ),
   )
 
+  it.effect("alone changes what another engine writes, as long as that is followed", () =>
+    withStore(
+      Effect.gen(function* () {
+        const events = yield* EventV2.Service
+        const { next } = yield* prepared
+        yield* events.claim(session, "wrk_x")
+        const follow = Effect.gen(function* () {
+          yield* events.follow("wrk_x")
+          assert.include(yield* defectOf(add("three")), "Aggregate ses_1 is written by wrk_x")
+          yield* events.replay(next, { ownerID: "wrk_x" })
+        })
+        yield* Effect.scoped(follow)
+        yield* add("four")
+        assert.strictEqual((yield* todos).length, 5)
+      }),
+    ),
+  )
+
   it.effect("of a batch looks at all of it first, and is heard when asked for", () =>
     withStore(
       Effect.gen(function* () {
