@@ -1,4 +1,4 @@
-import { Cause, Context, Effect, Layer, RcMap } from "effect"
+import { Cause, Context, Effect, Fiber, Layer, RcMap, type Scope } from "effect"
 import * as Location from "../foundation/event/Location.ts"
 import { registerDisposer } from "../foundation/instance/instanceRegistry.ts"
 import { outsideRequest } from "../foundation/instance/InstanceState.ts"
@@ -6,7 +6,6 @@ import * as LayerNode from "../foundation/service/LayerNode.ts"
 import { tags } from "../foundation/service/Node.ts"
 import { boundNode } from "../project/boundNode.ts"
 import * as LocationServiceMap from "../project/LocationServiceMap.ts"
-import { locationServices } from "./locationServices.ts"
 
 /** Equal locations are one key, however they were written. */
 const keyOf = ({ directory, workspaceID }: Location.Ref): Location.Ref =>
@@ -23,6 +22,14 @@ const select = <ROut>(all: Context.Context<any>, wanted: LayerNode.Node<ROut, un
     Context.empty() as Context.Context<any>,
   ) as Context.Context<ROut>
 
+/** What the services of one location share. Each is built when it is first named, with those that it needs. */
+interface Place {
+  readonly scope: Scope.Scope
+  readonly memoMap: Layer.MemoMap
+  readonly replacements: ReadonlyArray<LayerNode.Replacement>
+  readonly built: WeakMap<object, Fiber.Fiber<Context.Context<any>, unknown>>
+}
+
 /** The services of the whole process, which a location's own lean on, are those of the graph that holds the map. */
 export const buildLocationServiceMap = (replacements: ReadonlyArray<LayerNode.Replacement> = []) =>
   Layer.effect(
@@ -30,29 +37,43 @@ export const buildLocationServiceMap = (replacements: ReadonlyArray<LayerNode.Re
     Effect.gen(function* () {
       const memoMap = yield* Layer.CurrentMemoMap
 
-      const layerOf = (location: Location.Ref) => {
-        const { node, hoisted } = LayerNode.hoist(locationServices, tags.values.global, [
-          ...replacements,
-          [LocationServiceMap.node, itself],
-          [Location.node, boundNode(location)],
-        ])
-        return Layer.provide(Layer.fresh(LayerNode.compile(node)), LayerNode.compile(hoisted))
-      }
-
       const locations = yield* RcMap.make({
         idleTimeToLive: "60 minutes",
         lookup: Effect.fnUntraced(function* (location: Location.Ref) {
           yield* Effect.logInfo("booting location services", location)
-          return yield* Layer.buildWithMemoMap(layerOf(location), memoMap, yield* Effect.scope)
+          const place: Place = {
+            scope: yield* Effect.scope,
+            memoMap: yield* Layer.makeMemoMap,
+            replacements: [...replacements, [LocationServiceMap.node, itself], [Location.node, boundNode(location)]],
+            built: new WeakMap(),
+          }
+          return place
         }, outsideRequest),
       })
       const invalidate = (location: Location.Ref) => RcMap.invalidate(locations, keyOf(location))
 
+      const build = Effect.fnUntraced(function* (place: Place, wanted: LayerNode.Any) {
+        const { node, hoisted } = LayerNode.hoist(wanted, tags.values.global, place.replacements)
+        const shared = yield* Layer.buildWithMemoMap(LayerNode.compile(hoisted), memoMap, place.scope)
+        const own = Layer.buildWithMemoMap(LayerNode.compile(node), place.memoMap, place.scope)
+        return Context.merge(shared, yield* Effect.provideContext(own, shared))
+      }, outsideRequest)
+
+      /** Whoever asks first may leave before the services are there: others wait for them too. */
+      const servicesFor = Effect.fnUntraced(function* (place: Place, wanted: LayerNode.Any) {
+        const present = place.built.get(wanted)
+        const fiber = present ?? (yield* Effect.forkIn(build(place, wanted), place.scope, { startImmediately: true }))
+        place.built.set(wanted, fiber)
+        return yield* Fiber.join(fiber)
+      })
+
       const map = LocationServiceMap.Service.of({
         get: (location, wanted) =>
           RcMap.get(locations, keyOf(location)).pipe(
+            Effect.flatMap((place) => servicesFor(place, wanted as LayerNode.Any)),
             // A failure would be kept as long as the services.
             Effect.tapCause((cause) => (Cause.hasInterruptsOnly(cause) ? Effect.void : invalidate(location))),
+            Effect.orDie,
             Effect.map((all) => select(all, wanted)),
             Layer.effectContext,
           ),

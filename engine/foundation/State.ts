@@ -41,6 +41,7 @@ interface Registered<Draft> {
 
 interface Batch {
   readonly rebuilds: Set<Effect.Effect<void>>
+  readonly afterwards: Array<Effect.Effect<void>>
   /** A task that began in a batch may outlive it. */
   isOpen: boolean
 }
@@ -58,13 +59,17 @@ const openBatch = Effect.map(CurrentBatch, (batch) => (batch?.isOpen ? batch : u
 export const batch = <A, E, R>(work: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> =>
   Effect.flatMap(openBatch, (outer) => {
     if (outer) return work
-    const own: Batch = { rebuilds: new Set(), isOpen: true }
+    const own: Batch = { rebuilds: new Set(), afterwards: [], isOpen: true }
     const finish = Effect.suspend(() => {
       own.isOpen = false
-      return Effect.forEach(own.rebuilds, (rebuild) => rebuild, { discard: true })
+      return Effect.forEach([...own.rebuilds, ...own.afterwards], (step) => step, { discard: true })
     })
     return work.pipe(Effect.provideService(CurrentBatch, own), Effect.ensuring(finish))
   })
+
+/** Runs when all that was registered until now can be read. */
+export const afterwards = (work: Effect.Effect<void>): Effect.Effect<void> =>
+  Effect.flatMap(openBatch, (batch) => (batch ? Effect.sync(() => void batch.afterwards.push(work)) : work))
 
 export const create = <A, Draft>({ initial, draft, finalize, announce }: Definition<A, Draft>): State<A, Draft> => {
   const oneAtATime = Semaphore.makeUnsafe(1).withPermits(1)

@@ -10,6 +10,12 @@ export interface PluginObject {
   readonly server: ServerPlugin
 }
 
+/** Whether a module's default export is meant for the engine's next generation, which loads the same files. */
+export const isNextPlugin = (value: unknown): value is { readonly id: string } =>
+  Predicate.isObject(value) &&
+  typeof (value as { readonly id?: unknown }).id === "string" &&
+  ["effect", "setup"].some((member) => typeof (value as Readonly<Record<string, unknown>>)[member] === "function")
+
 const isPluginObject = (value: Readonly<Record<string, unknown>>) =>
   ["id", "server", "tui"].some((member) => member in value)
 

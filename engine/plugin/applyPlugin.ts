@@ -3,7 +3,7 @@ import { Predicate } from "effect"
 import type { Module } from "./loadModule.ts"
 import type { Hooks, PluginInput, ServerPlugin } from "./PluginHooks.ts"
 import type { Loaded } from "./PluginLoader.ts"
-import { readPluginId, readV1Plugin, resolvePluginId } from "./PluginModule.ts"
+import { isNextPlugin, readPluginId, readV1Plugin, resolvePluginId } from "./PluginModule.ts"
 
 export const getServerPlugin = (value: unknown): ServerPlugin | undefined => {
   const server = Predicate.isObject(value) ? value["server"] : value
@@ -21,6 +21,7 @@ export const getLegacyPlugins = (module: Module): ReadonlyArray<ServerPlugin> =>
 }
 
 const serversOf = async ({ mod, spec, source, target, pkg }: Loaded): Promise<ReadonlyArray<ServerPlugin>> => {
+  if (isNextPlugin(mod["default"])) return []
   const plugin = readV1Plugin(mod, spec, "server", "detect")
   if (!plugin) return getLegacyPlugins(mod)
   await resolvePluginId(source, spec, target, readPluginId(plugin.id, spec), pkg)

@@ -24,3 +24,5 @@ export interface Plugin<R = never> {
   readonly id: string
   readonly effect: (host: PluginHost) => Effect.Effect<unknown, unknown, R | Scope.Scope>
 }
+
+export const define = <R = never>(plugin: Plugin<R>): Plugin<R> => plugin
