@@ -1,9 +1,8 @@
 /** Makes pictures that were read from a location's files small enough for models. */
 import { Context, Effect, Layer, Schema } from "effect"
-import * as Location from "../../foundation/event/Location.ts"
+import * as ConfigV2 from "../../config/next/ConfigV2.ts"
 import { makeLocationNode } from "../../foundation/service/Node.ts"
 import type { FileContent } from "../FileContent.ts"
-import * as LocationConfig from "../LocationConfig.ts"
 import { fitImage, loadImageLibrary } from "./fitImage.ts"
 import { limitsOf } from "./ImageLimits.ts"
 
@@ -48,12 +47,12 @@ export class Service extends Context.Service<Service, Interface>()("@tessaret/Im
 export const layer = Layer.effect(
   Service,
   Effect.gen(function* () {
-    const config = yield* LocationConfig.Service
-    const location = yield* Location.Service
+    const config = yield* ConfigV2.Service
     const library = yield* Effect.cached(Effect.mapError(loadImageLibrary, () => new ResizerUnavailableError()))
     return Service.of({
       normalize: Effect.fn("Image.normalize")(function* (resource, content) {
-        const limits = limitsOf((yield* config.get(location)).attachment?.image)
+        const settings = (yield* config.entries()).map(({ info }) => info?.attachments?.image)
+        const limits = limitsOf(Object.assign({}, ...settings))
         const fitted = yield* fitImage(yield* library, content.content, limits).pipe(
           Effect.catchTags({
             Undecodable: () => Effect.fail(new DecodeError({ resource })),
@@ -70,4 +69,4 @@ export const layer = Layer.effect(
   }),
 )
 
-export const node = makeLocationNode({ service: Service, layer, deps: [LocationConfig.node, Location.node] })
+export const node = makeLocationNode({ service: Service, layer, deps: [ConfigV2.node] })
