@@ -1,5 +1,5 @@
 import { assert, it } from "@effect/vitest"
-import { Effect, Exit, Layer } from "effect"
+import { Effect, Exit, Fiber, Layer } from "effect"
 import { TestClock } from "effect/testing"
 import * as FileSystem from "../file/FileSystem.ts"
 import * as LocationMutation from "../file/LocationMutation.ts"
@@ -79,11 +79,26 @@ it.effect("services of a location go with its instance, or after an hour without
   }).pipe(Effect.provide(services))
 })
 
-it.effect("services that couldn't be built are tried again", () => {
+it.effect("services that couldn't be built are tried again, and the others stay", () => {
   let attempts = 0
   const { log, services } = recorder(() => ++attempts === 1)
   return Effect.gen(function* () {
+    const other = Effect.provide(Location.Service, LocationServiceMap.get(at("/a"), Location.node))
+    const before = yield* other
     assert.isTrue(Exit.isFailure(yield* Effect.exit(ask(at("/a")))))
+    yield* ask(at("/a"))
+    assert.strictEqual(yield* other, before)
+    assert.deepStrictEqual(log, ["build /a"])
+  }).pipe(Effect.provide(services))
+})
+
+it.effect("services are built when they are named, also for those who come after an interrupted request", () => {
+  const { log, services } = recorder()
+  return Effect.gen(function* () {
+    yield* Effect.provide(Location.Service, LocationServiceMap.get(at("/a"), Location.node))
+    assert.deepStrictEqual(log, [])
+    const first = yield* Effect.forkChild(ask(at("/a")), { startImmediately: true })
+    yield* Fiber.interrupt(first)
     yield* ask(at("/a"))
     assert.deepStrictEqual(log, ["build /a"])
   }).pipe(Effect.provide(services))

@@ -1,4 +1,4 @@
-import { Cause, Context, Effect, Fiber, Layer, RcMap, type Scope } from "effect"
+import { Context, Effect, Fiber, Layer, RcMap, type Scope } from "effect"
 import * as Location from "../foundation/event/Location.ts"
 import { registerDisposer } from "../foundation/instance/instanceRegistry.ts"
 import { outsideRequest } from "../foundation/instance/InstanceState.ts"
@@ -16,6 +16,9 @@ const servicesIn = ({ kind, dependencies, ...node }: LayerNode.Any): ReadonlyArr
   return "service" in node && node.service ? [node.service] : []
 }
 
+const namesIn = ({ kind, name, dependencies }: LayerNode.Any): ReadonlyArray<string> =>
+  kind === "group" ? dependencies.flatMap(namesIn) : [name]
+
 const select = <ROut>(all: Context.Context<any>, wanted: LayerNode.Node<ROut, unknown>) =>
   servicesIn(wanted as LayerNode.Any).reduce(
     (found, key) => Context.add(found, key, Context.getUnsafe(all, key)),
@@ -27,7 +30,8 @@ interface Place {
   readonly scope: Scope.Scope
   readonly memoMap: Layer.MemoMap
   readonly replacements: ReadonlyArray<LayerNode.Replacement>
-  readonly built: WeakMap<object, Fiber.Fiber<Context.Context<any>, unknown>>
+  /** By the names of what was asked for. */
+  readonly built: Map<string, Fiber.Fiber<Context.Context<any>, unknown>>
 }
 
 /** The services of the whole process, which a location's own lean on, are those of the graph that holds the map. */
@@ -45,7 +49,7 @@ export const buildLocationServiceMap = (replacements: ReadonlyArray<LayerNode.Re
             scope: yield* Effect.scope,
             memoMap: yield* Layer.makeMemoMap,
             replacements: [...replacements, [LocationServiceMap.node, itself], [Location.node, boundNode(location)]],
-            built: new WeakMap(),
+            built: new Map(),
           }
           return place
         }, outsideRequest),
@@ -61,9 +65,17 @@ export const buildLocationServiceMap = (replacements: ReadonlyArray<LayerNode.Re
 
       /** Whoever asks first may leave before the services are there: others wait for them too. */
       const servicesFor = Effect.fnUntraced(function* (place: Place, wanted: LayerNode.Any) {
-        const present = place.built.get(wanted)
-        const fiber = present ?? (yield* Effect.forkIn(build(place, wanted), place.scope, { startImmediately: true }))
-        place.built.set(wanted, fiber)
+        const { built } = place
+        const key = namesIn(wanted).join("\n")
+        // The next one who asks tries again. What others use of the location goes on.
+        const forget = Effect.sync(() => built.delete(key))
+        const fiber =
+          built.get(key) ??
+          (yield* build(place, wanted).pipe(
+            Effect.onError(() => forget),
+            Effect.forkIn(place.scope),
+          ))
+        built.set(key, fiber)
         return yield* Fiber.join(fiber)
       })
 
@@ -71,8 +83,6 @@ export const buildLocationServiceMap = (replacements: ReadonlyArray<LayerNode.Re
         get: (location, wanted) =>
           RcMap.get(locations, keyOf(location)).pipe(
             Effect.flatMap((place) => servicesFor(place, wanted as LayerNode.Any)),
-            // A failure would be kept as long as the services.
-            Effect.tapCause((cause) => (Cause.hasInterruptsOnly(cause) ? Effect.void : invalidate(location))),
             Effect.orDie,
             Effect.map((all) => select(all, wanted)),
             Layer.effectContext,

@@ -22,12 +22,12 @@ import * as LayerNode from "../../../foundation/service/LayerNode.ts"
 import * as State from "../../../foundation/State.ts"
 import * as Npm from "../../../package/Npm.ts"
 import * as Catalux from "../../catalog/Catalux.ts"
-import type { Client } from "../../client/Client.ts"
 import type * as ModelV2 from "../../ModelV2.ts"
+import * as AISDK from "../AISDK.ts"
 import * as CatalogV2 from "../CatalogV2.ts"
 import * as Credential from "../Credential.ts"
 import * as Integration from "../Integration.ts"
-import type { LanguageCall, ProviderHost, ProviderPlugin, SDKCall } from "../plugins/ProviderPlugin.ts"
+import type { ProviderHost, ProviderPlugin } from "../plugins/ProviderPlugin.ts"
 
 export interface NextMachine {
   readonly catalogue?: () => Catalux.CataluxDocument
@@ -38,20 +38,6 @@ export interface NextMachine {
 
 const directory = AbsolutePath.make("/project")
 const location = { directory, project: { id: ProjectID.make("p"), directory } }
-
-const hooks = <A>() => {
-  const registered = new Set<(call: A) => Effect.Effect<void, unknown> | void>()
-  return {
-    register: (hook: (call: A) => Effect.Effect<void, unknown> | void) =>
-      Effect.gen(function* () {
-        const dispose = Effect.sync(() => void registered.delete(hook))
-        registered.add(hook)
-        yield* Effect.addFinalizer(() => dispose)
-        return { dispose }
-      }),
-    run: (call: A) => Effect.forEach(registered, (hook) => hook(call) ?? Effect.void, { discard: true }),
-  }
-}
 
 export const nextMachine = Effect.fnUntraced(function* ({
   catalogue = () => ({}),
@@ -68,6 +54,7 @@ export const nextMachine = Effect.fnUntraced(function* ({
         Policy.node,
         Integration.node,
         CatalogV2.node,
+        AISDK.node,
         Catalux.node,
         Npm.node,
         Renewal.node,
@@ -86,12 +73,11 @@ export const nextMachine = Effect.fnUntraced(function* ({
   )
   const get = <Id, A>(service: Context.Key<Id, A>) => Context.getUnsafe(services, service)
   const [catalog, integration, events] = [get(CatalogV2.Service), get(Integration.Service), get(EventV2.Service)]
-  const sdk = hooks<SDKCall>()
-  const language = hooks<LanguageCall>()
+  const aisdk = get(AISDK.Service)
   const host: ProviderHost = {
     catalog,
     integration,
-    aisdk: { sdk: sdk.register, language: language.register },
+    aisdk: aisdk.hook,
     events,
   }
 
@@ -116,17 +102,10 @@ export const nextMachine = Effect.fnUntraced(function* ({
       return { remove: State.batch(Scope.close(scope, Exit.void)) }
     }),
     /** Has the plugins make a model ready for the model SDK. */
-    language: Effect.fnUntraced(function* (model: ModelV2.Info, given: Readonly<Record<string, unknown>> = {}) {
-      if (model.api.type !== "aisdk") return yield* Effect.die(new Error(`Unsupported api ${model.api.type}`))
-      const { settings, url, package: name } = model.api
-      const address = url !== undefined && { baseURL: url }
-      const options = { name: model.providerID, ...settings, ...model.request.body, ...address, ...given }
-      const client: SDKCall = { model, package: name, options }
-      yield* sdk.run(client)
-      if (!client.sdk) return yield* Effect.die(new Error("No AISDK provider plugin returned an SDK"))
-      const call: LanguageCall = { model, options, sdk: client.sdk as Client }
-      yield* language.run(call)
-      return call.language ?? call.sdk.languageModel(model.api.id)
-    }),
+    language: (model: ModelV2.Info, given: Readonly<Record<string, unknown>> = {}) =>
+      aisdk.language({
+        ...model,
+        request: { ...model.request, body: { ...model.request.body, ...(given as object) } },
+      }),
   }
 })
