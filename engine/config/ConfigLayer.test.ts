@@ -83,3 +83,14 @@ it("a configuration has all its faults reported at once", async () => {
     new Set(["model", "agent.a.mode", "agent.a.color"]),
   )
 })
+
+it("what a configuration says to the next generation of the engine is passed over", async () => {
+  const newer = {
+    ...{ agents: { a: { steps: 1 } }, permissions: [], plugins: ["a"], providers: {}, commands: {}, snapshots: true },
+    ...{ skills: ["./packs"], mcp: { timeout: { request: 5 }, servers: { a: { type: "local", command: ["a"] } } } },
+  }
+  const read = (document: object) => parseLayer(layer(JSON.stringify(document)))
+  assert.deepStrictEqual(await read({ ...newer, model: "a/b" }), { model: "a/b" })
+  const servers = { mcp: { servers: { type: "local", command: ["a"] }, timeout: { enabled: false } } } as const
+  assert.deepStrictEqual<object>(await read(servers), servers)
+})

@@ -1,3 +1,6 @@
+import { applyPlugin } from "./applyPlugin.ts"
+import type { PluginInput } from "./PluginHooks.ts"
+import type { Loaded } from "./PluginLoader.ts"
 import { assert, describe, it } from "@effect/vitest"
 import { rejects } from "node:assert/strict"
 import { readPluginId, readV1Plugin, resolvePluginId } from "./PluginModule.ts"
@@ -44,4 +47,13 @@ describe("the id of a plugin", () => {
       message: "Path plugin p must export id",
     })
   })
+})
+
+it("a plugin of the engine's next generation is left to that", async () => {
+  const hooks: Array<object> = []
+  for (const member of ["effect", "setup"]) {
+    const mod = { default: { id: "acme", [member]: () => assert.fail("it ran") } }
+    await applyPlugin({ mod, spec: "acme", source: "file" } as unknown as Loaded, {} as PluginInput, hooks)
+  }
+  assert.deepStrictEqual(hooks, [])
 })
