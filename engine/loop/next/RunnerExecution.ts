@@ -1,9 +1,11 @@
 /** Runs each session with the services of its own location, one run at a time. */
 import { Cause, Effect, Layer } from "effect"
+import * as PluginInternal from "../../agent/next/PluginInternal.ts"
 import { errorMessage } from "../../foundation/error/errorFormat.ts"
 import { NamedError } from "../../foundation/error/NamedError.ts"
 import * as EventV2 from "../../foundation/event/EventV2.ts"
 import type { SessionID } from "../../foundation/identifier/SessionID.ts"
+import * as LayerNode from "../../foundation/service/LayerNode.ts"
 import { makeGlobalNode } from "../../foundation/service/Node.ts"
 import { SessionError } from "../../foundation/sessionError.ts"
 import * as LocationServiceMap from "../../project/LocationServiceMap.ts"
@@ -11,6 +13,9 @@ import * as SessionExecution from "../../session/next/SessionExecution.ts"
 import * as SessionStore from "../../session/next/SessionStore.ts"
 import * as RunCoordinator from "./RunCoordinator.ts"
 import * as SessionRunner from "./SessionRunner.ts"
+
+/** Nobody else asks for what fills the registries that the runner reads. */
+const services = LayerNode.group([PluginInternal.node, SessionRunner.node])
 
 export const layer = Layer.effect(
   SessionExecution.Service,
@@ -35,8 +40,9 @@ export const layer = Layer.effect(
       const session = yield* store.get(sessionID)
       if (!session) return yield* Effect.die(new Error(`Session not found: ${sessionID}`))
       const { location } = session
-      yield* SessionRunner.use.run({ sessionID, force }).pipe(
-        Effect.provide(locations.get(location, SessionRunner.node)),
+      yield* PluginInternal.use.ready().pipe(
+        Effect.andThen(SessionRunner.use.run({ sessionID, force })),
+        Effect.provide(locations.get(location, services)),
         Effect.tapCause((cause) => tell(sessionID, location, cause)),
       )
     })
