@@ -1,6 +1,5 @@
 /** The plugins of a location, one for each id. Each has a scope of its own, in which everything lives that it registers. */
-import { Context, Deferred, Effect, Exit, Layer, Schema, Scope } from "effect"
-import * as Event from "../../foundation/event/Event.ts"
+import { Context, Deferred, Effect, Exit, Layer, Scope } from "effect"
 import * as EventV2 from "../../foundation/event/EventV2.ts"
 import * as Location from "../../foundation/event/Location.ts"
 import * as SkillV2 from "../../file/skill/SkillV2.ts"
@@ -16,12 +15,12 @@ import * as CommandV2 from "./CommandV2.ts"
 
 import type { Plugin, PluginHost } from "./PluginHost.ts"
 import * as Reference from "./Reference.ts"
+import { PluginAdded, PluginID } from "./registryEvents.ts"
 
-export const ID = Schema.String.pipe(Schema.brand("PluginV2.ID"))
+export const ID = PluginID
 export type ID = typeof ID.Type
 
-export const Added = Event.define({ type: "plugin.added", schema: { id: ID } })
-export const Definitions = Event.inventory(Added)
+export { PluginAdded as Added }
 
 export interface Interface {
   /** Takes the place of the plugin that had the id. Fails as the plugin itself does. */
@@ -70,7 +69,7 @@ export const layer = Layer.effect(
         Effect.onError((cause) => Scope.close(scope, Exit.failCause(cause))),
       )
       active.set(id, scope)
-      yield* here(events.publish(Added, { id }))
+      yield* here(events.publish(PluginAdded, { id }))
     })
 
     const add: Interface["add"] = Effect.fn("Plugin.add")(function* (id, effect) {

@@ -1,6 +1,5 @@
 /** Directories and repositories outside the project that agents of a location may read. */
 import { Context, Effect, Layer, Schema } from "effect"
-import * as Event from "../../foundation/event/Event.ts"
 import * as EventV2 from "../../foundation/event/EventV2.ts"
 import * as Location from "../../foundation/event/Location.ts"
 import * as Global from "../../foundation/environment/Global.ts"
@@ -11,6 +10,7 @@ import { serviceUse } from "../../foundation/service/serviceUse.ts"
 import * as State from "../../foundation/State.ts"
 import * as Repository from "../../git/reference/Repository.ts"
 import * as RepositoryCache from "../../git/reference/RepositoryCache.ts"
+import { ReferenceUpdated } from "./registryEvents.ts"
 
 const { Boolean, Literal, String, Struct } = Schema
 
@@ -38,8 +38,7 @@ export const Info = Struct({
 }).annotate({ identifier: "Reference.Info" })
 export type Info = typeof Info.Type
 
-export const Updated = Event.define({ type: "reference.updated", schema: {} })
-export const Definitions = Event.inventory(Updated)
+export { ReferenceUpdated as Updated }
 
 export interface ReferenceDraft {
   readonly add: (name: string, source: Source) => void
@@ -118,7 +117,7 @@ export const layer = Layer.effect(
       finalize: Effect.fnUntraced(function* (draft) {
         references = (yield* Effect.forEach(draft.list(), infoOf)).flat()
       }),
-      announce: here(events.publish(Updated, {})),
+      announce: here(events.publish(ReferenceUpdated, {})),
     })
 
     return Service.of({

@@ -1,7 +1,6 @@
 /** Every event that the engine knows, each listed by its own subsystem. Published records and streams are made from it. */
 import { Schema } from "effect"
-import * as PluginV2 from "../../agent/next/PluginV2.ts"
-import * as Reference from "../../agent/next/Reference.ts"
+import { pluginDefinitions, referenceDefinitions } from "../../agent/next/registryEvents.ts"
 import * as FileEvent from "../../file/FileEvent.ts"
 import * as Event from "../../foundation/event/Event.ts"
 import * as TuiEvent from "../../foundation/event/TuiEvent.ts"
@@ -55,9 +54,9 @@ export const foundationDefinitions = Event.inventory(
 
 export const featureDefinitions = Event.inventory(
   FileEvent.Edited,
-  ...Reference.Definitions,
+  ...referenceDefinitions,
   ...PermissionV2.Definitions,
-  ...PluginV2.Definitions,
+  ...pluginDefinitions,
   FileEvent.Updated,
   ...QuestionV2.Definitions,
 )
