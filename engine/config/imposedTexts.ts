@@ -1,6 +1,7 @@
 /** Configuration that isn't the user's own: from the host process, the organisation and the machine's administrators. */
 import { Effect } from "effect"
 import { dirname } from "node:path"
+import { Flag } from "../foundation/environment/Flag.ts"
 import { setOwnVariable } from "../foundation/environment/sharedEnvironment.ts"
 import { conceal } from "../foundation/log/secrets.ts"
 import * as Account from "./Account.ts"
@@ -12,6 +13,20 @@ export const inlineText = (directory: string): TextLayer | undefined => {
   const source = "TESSARET_CONFIG_CONTENT"
   const text = process.env[source]
   return text ? { text, source, dir: directory } : undefined
+}
+
+/** The switches in the environment, as a document. */
+export const switchesText = (directory: string): TextLayer | undefined => {
+  const { TESSARET_PERMISSION: permission, TESSARET_DISABLE_AUTOCOMPACT, TESSARET_DISABLE_PRUNE } = Flag
+  const compaction = {
+    ...(TESSARET_DISABLE_AUTOCOMPACT && { auto: false }),
+    ...(TESSARET_DISABLE_PRUNE && { prune: false }),
+  }
+  const members = [
+    ...(permission ? [`"permission": ${permission}`] : []),
+    ...(Object.keys(compaction).length > 0 ? [`"compaction": ${JSON.stringify(compaction)}`] : []),
+  ]
+  return members.length > 0 ? { text: `{${members.join()}}`, source: "environment", dir: directory } : undefined
 }
 
 const activeOrganisation = Effect.gen(function* () {

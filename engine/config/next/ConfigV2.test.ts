@@ -65,20 +65,22 @@ live("nearer files come later, configuration folders after them, and administrat
         "home/.tessaret/other": "",
         "config/tessaret.json": { shell: "{env:MY_SHELL}", username: "Ada" },
       },
-      { MY_SHELL: "fish", TESSARET_CONFIG_CONTENT: `{ "model": "a/host" }` },
+      { MY_SHELL: "fish", TESSARET_CONFIG_CONTENT: `{ "model": "a/host" }`, TESSARET_PERMISSION: `"ask"` },
     )
     assert.deepStrictEqual(places, [
       ...["config/tessaret.json", "config"],
       ...["project/tessaret.json", "project/app/tessaret.json", "project/app/tessaret.jsonc"],
       ...["project/.tessaret/tessaret.json", "project/.tessaret"],
       ...["project/app/.tessaret/tessaret.json", "project/app/.tessaret", "home/.tessaret"],
-      undefined,
+      ...[undefined, undefined],
       "managed/tessaret.json",
     ])
     assert.strictEqual(ConfigV2.latest(entries.slice(0, 1), "shell"), "fish")
     assert.strictEqual(ConfigV2.latest(entries, "shell"), "managed")
     assert.strictEqual(ConfigV2.latest(entries, "model"), "a/host")
     assert.strictEqual(ConfigV2.latest(entries, "username"), "Ada")
+    const permissions = ConfigV2.latest(entries, "permissions")
+    assert.deepStrictEqual(permissions, [{ action: "*", resource: "*", effect: "ask" }])
     assert.isUndefined(ConfigV2.latest(entries, "default_agent"))
   }),
 )

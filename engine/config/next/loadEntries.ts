@@ -9,7 +9,7 @@ import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import type { TextLayer, Variables } from "../ConfigLayer.ts"
 import * as ConfigManaged from "../ConfigManaged.ts"
 import * as ConfigPaths from "../ConfigPaths.ts"
-import { inlineText, organisationText, preferencesText } from "../imposedTexts.ts"
+import { inlineText, organisationText, preferencesText, switchesText } from "../imposedTexts.ts"
 import { wellKnownTexts } from "../RemoteConfig.ts"
 import type { Info } from "./document/ConfigV2.ts"
 import { type Fault, readDocument } from "./readDocument.ts"
@@ -100,6 +100,7 @@ export const loadEntries = Effect.fn("Config.loadEntries")(function* (location: 
   )
   for (const path of folders) add(yield* readDirectory(path, env))
   add(imposed(yield* readText(inlineText(location.directory))))
+  add(imposed(yield* readText(switchesText(location.directory))))
   add(imposed(yield* readText((yield* organisationText).text)))
   add(imposed(yield* readFiles(ConfigPaths.fileInDirectory(ConfigManaged.managedConfigDir(), name))))
   add(imposed(yield* readText(yield* preferencesText)))

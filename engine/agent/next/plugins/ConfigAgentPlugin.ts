@@ -72,7 +72,7 @@ export const ConfigAgentPlugin = define({
   effect: Effect.fnUntraced(function* ({ agent }) {
     const config = yield* ConfigV2.Service
     const { home } = yield* Global.Service
-    const files = yield* Effect.context<FSUtil.Service>()
+    const services = yield* Effect.context<FSUtil.Service>()
     const rulesOf = (rules: PermissionV2.Ruleset = []) => rules.map(inHome(home))
 
     yield* agent.transform((draft) =>
@@ -95,7 +95,7 @@ export const ConfigAgentPlugin = define({
           draft.update(id, (agent) => change(agent, entry, rulesOf(entry.permissions)))
         }
         if ((yield* config.faults()).length > 0) for (const { id } of draft.list()) draft.update(id, askForEverything)
-      }).pipe(Effect.provideContext(files)),
+      }).pipe(Effect.provideContext(services)),
     )
   }),
 })

@@ -27,12 +27,12 @@ export const ConfigCommandPlugin = define({
   id: "config-command",
   effect: Effect.fnUntraced(function* ({ command }) {
     const config = yield* ConfigV2.Service
-    const files = yield* Effect.context<FSUtil.Service>()
+    const services = yield* Effect.context<FSUtil.Service>()
     yield* command.transform(({ update }) =>
       Effect.gen(function* () {
         const commands = (yield* Effect.forEach(yield* config.entries(), commandsIn)).flat()
         for (const [name, entry] of commands) update(name, (command) => change(command, entry))
-      }).pipe(Effect.provideContext(files)),
+      }).pipe(Effect.provideContext(services)),
     )
   }),
 })
