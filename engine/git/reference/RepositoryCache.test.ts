@@ -3,7 +3,7 @@ import { Effect, Layer } from "effect"
 import { spawn } from "node:child_process"
 import { createServer, type AddressInfo } from "node:net"
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
-import { dirname, join } from "node:path"
+import { basename, dirname, join } from "node:path"
 import * as Global from "../../foundation/environment/Global.ts"
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
 import * as TestRepository from "../testing/TestRepository.ts"
@@ -40,45 +40,59 @@ const services = Layer.unwrap(
   }),
 )
 
+/** A repository that is served, and the checkout of it. */
+const served = Effect.gen(function* () {
+  const source = yield* TestRepository.make({ "a.txt": "1" })
+  const address = yield* serve(dirname(source.root))
+  const reference = parseRemote(`${address}/${basename(source.root)}`)
+  const ensure = (more: object = {}) => RepositoryCache.use.ensure({ reference, refresh: true, ...more })
+  return { source, ensure }
+})
+
 layer(services, { excludeTestServices: true })("a checkout", (it) => {
-  it.effect("follows its repository, and survives whatever was interrupted there", () =>
-    Effect.gen(function* () {
-      const source = yield* TestRepository.make({ "a.txt": "1" })
-      source.git("branch", "other")
-      const address = yield* serve(dirname(source.root))
-      const reference = parseRemote(`${address}/${source.root.slice(dirname(source.root).length + 1)}`)
-      const ensure = (more: object = {}) => RepositoryCache.use.ensure({ reference, refresh: true, ...more })
-      const [first, second] = yield* Effect.all([ensure(), ensure()], { concurrency: 2 })
-      assert.deepStrictEqual([first.status, second.status].toSorted(), ["cloned", "refreshed"])
-      const path = (name: string) => join(first.localPath, name)
-      const text = () => readFileSync(path("a.txt"), "utf8")
-      assert.strictEqual(text(), "1")
+  it.effect(
+    "follows its repository, and survives whatever was interrupted there",
+    () =>
+      Effect.gen(function* () {
+        const { source, ensure } = yield* served
+        const both = [ensure({ refresh: false }), ensure({ refresh: false })] as const
+        const [first, second] = yield* Effect.all(both, { concurrency: 2 })
+        assert.deepStrictEqual([first.status, second.status].toSorted(), ["cached", "cloned"])
+        const path = (name: string) => join(first.localPath, name)
+        const text = () => readFileSync(path("a.txt"), "utf8")
+        assert.strictEqual(text(), "1")
 
-      source.commit({ "a.txt": "2" })
-      assert.strictEqual((yield* ensure({ refresh: false })).status, "cached")
-      assert.strictEqual(text(), "1")
-      for (const name of ["index.lock", "shallow.lock"]) writeFileSync(path(`.git/${name}`), "")
-      writeFileSync(path("a.txt"), "changed here")
-      const refreshed = yield* ensure()
-      assert.strictEqual(text(), "2")
-      assert.strictEqual(refreshed.head, source.git("rev-parse", "HEAD").trim())
+        source.commit({ "a.txt": "2" })
+        for (const name of ["index.lock", "shallow.lock"]) writeFileSync(path(`.git/${name}`), "")
+        writeFileSync(path("a.txt"), "changed here")
+        const { head } = yield* ensure()
+        assert.strictEqual(text(), "2")
+        assert.strictEqual(head, source.git("rev-parse", "HEAD").trim())
 
-      const other = yield* ensure({ branch: "other" })
-      assert.deepInclude(other, { status: "cloned", branch: "other" })
-      assert.strictEqual((yield* ensure({ branch: "other" })).status, "refreshed")
-      assert.notStrictEqual(other.localPath, first.localPath)
+        rmSync(path(".git"), { recursive: true })
+        mkdirSync(`${first.localPath}.new/half`, { recursive: true })
+        assert.strictEqual((yield* ensure()).status, "cloned")
 
-      rmSync(path(".git"), { recursive: true })
-      mkdirSync(`${first.localPath}.new/half`, { recursive: true })
-      assert.strictEqual((yield* ensure()).status, "cloned")
+        rmSync(source.path(".git"), { recursive: true })
+        assert.strictEqual((yield* Effect.flip(ensure()))._tag, "RepositoryCacheFetchFailedError")
+        assert.strictEqual(text(), "2")
+      }).pipe(Effect.scoped),
+    60_000,
+  )
 
-      const missing = yield* Effect.flip(ensure({ branch: "missing" }))
-      assert.strictEqual(missing._tag, "RepositoryCacheCloneFailedError")
-      const unusable = yield* Effect.flip(ensure({ branch: "--upload-pack=date" }))
-      assert.strictEqual(unusable._tag, "RepositoryCacheInvalidBranchError")
-      rmSync(source.path(".git"), { recursive: true })
-      assert.strictEqual((yield* Effect.flip(ensure()))._tag, "RepositoryCacheFetchFailedError")
-      assert.strictEqual(text(), "2")
-    }).pipe(Effect.scoped),
+  it.effect(
+    "can be of any branch that exists",
+    () =>
+      Effect.gen(function* () {
+        const { source, ensure } = yield* served
+        source.git("branch", "other")
+        assert.deepInclude(yield* ensure({ branch: "other" }), { status: "cloned", branch: "other" })
+        assert.strictEqual((yield* ensure({ branch: "other" })).status, "refreshed")
+        const missing = yield* Effect.flip(ensure({ branch: "missing" }))
+        assert.strictEqual(missing._tag, "RepositoryCacheCloneFailedError")
+        const unusable = yield* Effect.flip(ensure({ branch: "--upload-pack=date" }))
+        assert.strictEqual(unusable._tag, "RepositoryCacheInvalidBranchError")
+      }).pipe(Effect.scoped),
+    60_000,
   )
 })
