@@ -3,6 +3,7 @@ import { Effect, Schema } from "effect"
 import { errorMessage } from "../error/errorFormat.ts"
 import { InstallationVersion } from "../environment/InstallationVersion.ts"
 import { conceal } from "../log/secrets.ts"
+import { withLargestMessage } from "../network/largestMessage.ts"
 import { providerFetch } from "../network/providerFetch.ts"
 import { LoginError } from "./LoginError.ts"
 
@@ -33,6 +34,9 @@ const fieldsIn = (text: string): Answer["fields"] => {
   }
 }
 
+/** In bytes. A list of models is the longest. */
+const longestAnswer = 16 * 1024 * 1024
+
 const hostOf = (url: string) => URL.parse(url)?.host ?? url
 
 /** Without a form or JSON it only reads. */
@@ -53,7 +57,7 @@ export const askProvider = (
         ...(form && { method: "POST", body: new URLSearchParams(form) }),
         ...(json && { method: "POST", body: JSON.stringify(json) }),
       })
-      const text = await response.text()
+      const text = await withLargestMessage(response, longestAnswer).text()
       return { status: response.status, ok: response.ok, text, fields: fieldsIn(text) }
     },
     catch: (error) =>

@@ -21,7 +21,7 @@ export const withLargestMessage = (response: Response, limit: number = LARGEST_M
   const measured = new TransformStream<Uint8Array, Uint8Array>({
     transform: (piece, stream) => {
       size += piece.length
-      if (size > limit) return stream.error(new Error("The MCP server's answer is too large"))
+      if (size > limit) return stream.error(new Error("The server's answer is too large"))
       if (hasEvents && endsEvent(piece)) size = 0
       stream.enqueue(piece)
     },

@@ -7,13 +7,13 @@ import type * as ConfigMCPV1 from "../../config/document/ConfigMCPV1.ts"
 import { InstallationVersion } from "../../foundation/environment/InstallationVersion.ts"
 import { sharedEnvironment } from "../../foundation/environment/sharedEnvironment.ts"
 import { boundedFetch } from "../../foundation/network/boundedFetch.ts"
+import { LARGEST_MESSAGE, withLargestMessage } from "../../foundation/network/largestMessage.ts"
 import { providerFetch } from "../../foundation/network/providerFetch.ts"
 import type * as AppProcess from "../../foundation/process/AppProcess.ts"
 import { loadClient } from "../loadClient.ts"
 import { DEFAULT_TIMEOUT } from "../McpCatalog.ts"
 import { McpError } from "../McpError.ts"
 import { closeLocal } from "./closeConnection.ts"
-import { LARGEST_MESSAGE, withLargestMessage } from "./largestMessage.ts"
 
 export type Local = typeof ConfigMCPV1.Local.Type
 export type Remote = typeof ConfigMCPV1.Remote.Type
