@@ -1,6 +1,6 @@
 import { once } from "node:events"
-import { createServer, type Server } from "node:http"
-import { type AddressInfo, connect } from "node:net"
+import { createServer } from "node:http"
+import { type AddressInfo, connect, createServer as createSilentServer, type Server } from "node:net"
 import { afterEach, expect, it, vi } from "vitest"
 import { WebSocketServer } from "ws"
 import { openWebSocket } from "./openWebSocket.ts"
@@ -30,4 +30,17 @@ it("goes through the proxy for requests to the same server", async () => {
   expect(String((await once(socket, "close"))[1])).toBe("hello")
   expect(passed).toEqual([`127.0.0.1:${port}`])
   for (const one of [server, proxy]) one.close()
+})
+
+it("leaves a proxy that doesn't answer when it is given up", async () => {
+  const proxy = createSilentServer()
+  vi.stubEnv("NO_PROXY", "").stubEnv("no_proxy", "")
+  vi.stubEnv("http_proxy", `http://127.0.0.1:${await listening(proxy)}`)
+  const asked = once(proxy, "connection")
+  const socket = await openWebSocket("ws://127.0.0.1:9/", {})
+  const [connection] = await asked
+  connection.resume()
+  socket.terminate()
+  await once(connection, "close")
+  proxy.close()
 })

@@ -6,8 +6,12 @@ export const openWebSocket = async (url: string, headers: Readonly<Record<string
   // Few providers need them, and the engine's start doesn't wait for them.
   const { WebSocket } = await import("ws")
   const proxy = getProxyForUrl(url.replace(/^ws/i, "http"))
-  const agent = proxy ? new (await import("https-proxy-agent")).HttpsProxyAgent(proxy) : undefined
+  // Who gives up before the proxy has answered would leave the connection to it behind.
+  const closed = new AbortController()
+  const options = { signal: closed.signal }
+  const agent = proxy ? new (await import("https-proxy-agent")).HttpsProxyAgent(proxy, options) : undefined
   const socket = new WebSocket(url, { headers: { ...headers }, ...(agent && { agent }) })
+  socket.once("close", () => closed.abort())
   // An error that nobody listens to, such as that of a connection given up, would end the process.
   return socket.on("error", () => {})
 }
