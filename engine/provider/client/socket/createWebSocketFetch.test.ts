@@ -30,18 +30,21 @@ const open = async (answer: Answer, options: Parameters<typeof createWebSocketFe
   await once(server.listen(0, "127.0.0.1"), "listening")
   const fetch = createWebSocketFetch(options)
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1/responses`
+  const request = (headers = {}, init: RequestInit = {}) =>
+    fetch(url, {
+      method: "POST",
+      headers: { Authorization: "Bearer one", "x-session-affinity": "session", ...headers },
+      body: JSON.stringify({ model: "gpt", input: [{}], stream: true }),
+      ...init,
+    })
   return {
     opened,
     asked,
     seen,
     fetch,
+    request,
     ask: async (headers = {}, init: RequestInit = {}) => {
-      const response = await fetch(url, {
-        method: "POST",
-        headers: { Authorization: "Bearer one", "x-session-affinity": "session", ...headers },
-        body: JSON.stringify({ model: "gpt", input: [{}], stream: true }),
-        ...init,
-      })
+      const response = await request(headers, init)
       return `${response.status} ${await response.text().catch(({ message }: Error) => `failed: ${message}`)}`
     },
     [Symbol.asyncDispose]: async () => {
@@ -91,7 +94,26 @@ describe("a conversation over a socket", () => {
     await using openai = await open(sayHello, { url, connectTimeout: 50 })
     expect([await openai.ask(), await openai.ask({ "x-session-affinity": "other" })]).toEqual(["200 http", "200 http"])
     expect(attempts).toBe(1)
+    // Requests may have a shorter limit than sockets.
+    await using hasty = await open(sayHello, { url })
+    await expect(hasty.ask({}, { signal: AbortSignal.timeout(50) })).rejects.toThrow("timeout")
+    expect(await hasty.ask()).toBe("200 http")
     silent.close()
+  })
+
+  it("lets the server wait while nobody reads, and takes that for no silence", async () => {
+    let said = 0
+    const letters = JSON.stringify({ delta: "a".repeat(1_000_000) })
+    const answer: Answer = async (socket) => {
+      for (; said < 100; said++) await new Promise((sent) => socket.send(letters, sent))
+      socket.send(complete)
+    }
+    await using openai = await open(answer, { idleTimeout: 500 })
+    const response = await openai.request()
+    await new Promise((waited) => setTimeout(waited, 1000))
+    expect(said).toBeLessThan(50)
+    expect(await response.text()).toContain("[DONE]")
+    expect(said).toBe(100)
   })
 
   it.each<[string, Answer, string]>([
@@ -112,8 +134,8 @@ describe("a conversation over a socket", () => {
     ],
     [
       "the provider refuses",
-      (socket) => socket.send('{"type":"error","status":429}'),
-      '429 {"type":"error","status":429}',
+      (socket) => socket.send('{"type":"error","status":429,"headers":{"no name":"ü→"}}'),
+      '429 {"type":"error","status":429,"headers":{"no name":"ü→"}}',
     ],
     [
       "the provider refuses in mid-answer",

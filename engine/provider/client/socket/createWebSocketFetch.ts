@@ -12,7 +12,7 @@ import { providerFetch } from "../../../foundation/network/providerFetch.ts"
 import { normalizeHeaders } from "../../normalizeHeaders.ts"
 import { connectResponsesWebSocket } from "./connectResponsesWebSocket.ts"
 import type { Refusal } from "./responseEvent.ts"
-import { type Ending, streamResponsesWebSocket } from "./streamResponsesWebSocket.ts"
+import { type Ending, isAbortError, streamResponsesWebSocket } from "./streamResponsesWebSocket.ts"
 
 /** Marks requests for a title, which must not hold up the conversation. It never leaves the engine. */
 export const TITLE_HEADER = "x-tessaret-title"
@@ -151,8 +151,8 @@ export const createWebSocketFetch = (options: Options = {}): WebSocketFetch => {
       socket = await socketFor(conversation, options.url ?? address.href, request)
     } catch {
       conversation.isBusy = false
+      if (!isAbortError(signal?.reason)) blockedUntil = Math.max(blockedUntil, Date.now() + blockade)
       signal?.throwIfAborted()
-      blockedUntil = Math.max(blockedUntil, Date.now() + blockade)
       return overHTTP()
     }
     const onEnd = (ending: Ending) => release(found.session, conversation, ending)

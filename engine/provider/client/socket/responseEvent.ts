@@ -15,12 +15,14 @@ const CONNECTION_LIMIT_REACHED_CODE = "websocket_connection_limit_reached"
 
 const fieldsOf = (value: unknown): Fields => (Predicate.isObject(value) ? (value as Fields) : {})
 
-const isPlain = (value: unknown) => ["string", "number", "boolean"].includes(typeof value)
+/** A header that can't be one would make the whole answer fail. */
+const isHeader = ([name, value]: readonly [string, unknown]) =>
+  ["string", "number", "boolean"].includes(typeof value) && /^[\w-]+$/.test(name) && /^[ -~]*$/.test(String(value))
 
 const parseWrappedError = (event: Fields, body: string): Refusal | undefined => {
   const status = [event["status"], event["status_code"]].find((value) => typeof value === "number")
   if (status === undefined || (status >= 200 && status < 300)) return undefined
-  const headers = Object.entries(fieldsOf(event["headers"])).filter(([, value]) => isPlain(value))
+  const headers = Object.entries(fieldsOf(event["headers"])).filter(isHeader)
   const { message } = fieldsOf(event["error"])
   return {
     status,

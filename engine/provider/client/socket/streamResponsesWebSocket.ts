@@ -33,6 +33,12 @@ const serverSentEvent = (text: string) =>
       .join("") + "\n",
   )
 
+/** Somebody who leaves does so. Any other reason is a limit for a server that is too slow. */
+export const isAbortError = (reason: unknown): boolean => reason instanceof Error && reason.name === "AbortError"
+
+/** In bytes. A server that says more than is read waits, as it does over HTTP. */
+const longestQueue = 1_000_000
+
 export const streamResponsesWebSocket = ({ socket, body, idleTimeout, signal, onEnd }: Options): Streamed => {
   const first = Promise.withResolvers<"event" | "broken" | Refusal>()
   let reply: ReadableStreamDefaultController<Uint8Array>
@@ -45,6 +51,7 @@ export const streamResponsesWebSocket = ({ socket, body, idleTimeout, signal, on
     clearTimeout(silence)
     socket.off("message", receive).off("error", onError).off("close", onClose)
     signal?.removeEventListener("abort", abort)
+    socket.resume()
     onEnd(ending)
     close()
   }
@@ -58,6 +65,12 @@ export const streamResponsesWebSocket = ({ socket, body, idleTimeout, signal, on
   const expect = (what: string) => {
     clearTimeout(silence)
     if (!isOver) silence = setTimeout(() => fail(`idle timeout ${what}`), idleTimeout)
+  }
+
+  /** While nobody reads, the server's silence isn't its own. */
+  const hold = () => {
+    clearTimeout(silence)
+    socket.pause()
   }
 
   const refuse = (refusal: Refusal) =>
@@ -76,7 +89,7 @@ export const streamResponsesWebSocket = ({ socket, body, idleTimeout, signal, on
     if (event.is === "refusal") return refuse(event.refusal)
     first.resolve("event")
     reply.enqueue(serverSentEvent(text))
-    if (event.is === "part") return expect("waiting for websocket")
+    if (event.is === "part") return (reply.desiredSize ?? 0) > 0 ? expect("waiting for websocket") : hold()
     return end(event.isComplete ? "complete" : "incomplete", () => {
       reply.enqueue(serverSentEvent("[DONE]"))
       reply.close()
@@ -89,17 +102,27 @@ export const streamResponsesWebSocket = ({ socket, body, idleTimeout, signal, on
 
   /** Whoever has set a limit finds its own reason again. */
   const abort = () =>
-    end("aborted", () => {
+    end(isAbortError(signal?.reason) ? "aborted" : "broken", () => {
       first.reject(signal?.reason)
       reply.error(signal?.reason)
     })
 
-  const stream = new ReadableStream<Uint8Array>({
-    start: (controller) => {
-      reply = controller
+  const goOn = () => {
+    if (isOver || !socket.isPaused) return
+    socket.resume()
+    expect("waiting for websocket")
+  }
+
+  const stream = new ReadableStream<Uint8Array>(
+    {
+      start: (controller) => {
+        reply = controller
+      },
+      pull: goOn,
+      cancel: () => end("aborted", () => first.resolve("broken")),
     },
-    cancel: () => end("aborted", () => first.resolve("broken")),
-  })
+    new ByteLengthQueuingStrategy({ highWaterMark: longestQueue }),
+  )
   socket.on("message", receive).on("error", onError).on("close", onClose)
   signal?.addEventListener("abort", abort)
   if (signal?.aborted) abort()
