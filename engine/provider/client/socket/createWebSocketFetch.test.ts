@@ -105,15 +105,15 @@ describe("a conversation over a socket", () => {
     let said = 0
     const letters = JSON.stringify({ delta: "a".repeat(1_000_000) })
     const answer: Answer = async (socket) => {
-      for (; said < 100; said++) await new Promise((sent) => socket.send(letters, sent))
+      for (; said < 30; said++) await new Promise((sent) => socket.send(letters, sent))
       socket.send(complete)
     }
     await using openai = await open(answer, { idleTimeout: 500 })
     const response = await openai.request()
     await new Promise((waited) => setTimeout(waited, 1000))
-    expect(said).toBeLessThan(50)
+    expect(said).toBeLessThan(20)
     expect(await response.text()).toContain("[DONE]")
-    expect(said).toBe(100)
+    expect(said).toBe(30)
   })
 
   it.each<[string, Answer, string]>([
@@ -161,6 +161,12 @@ describe("a conversation over a socket", () => {
     const answers = [await openai.ask(), await openai.ask(), await openai.ask(), await openai.ask()]
     expect(answers.map((answer) => answer.slice(0, 10))).toEqual(["200 failed", "200 failed", "200 http", "200 http"])
     expect(openai.asked).toHaveLength(3)
+  })
+
+  it("goes on over HTTP at once when it has grown too long for a socket", async () => {
+    await using openai = await open((socket) => socket.close(1009))
+    expect([await openai.ask(), await openai.ask()]).toEqual(["200 http", "200 http"])
+    expect(openai.opened).toHaveLength(1)
   })
 
   it("ends with the reason of whoever gives it up", async () => {

@@ -78,6 +78,11 @@ const questionIn = ({ pathname }: URL, { method, body, headers: given }: Request
   return question["stream"] && question["input"] ? { session, question } : undefined
 }
 
+const failuresAfter = (ending: Ending, before: number): number => {
+  if (ending === "too big") return Infinity
+  return ending === "broken" ? before + 1 : 0
+}
+
 /** Where sockets are blocked, each attempt can take as long as the limit for connecting. */
 const blockade = 600_000
 
@@ -130,7 +135,7 @@ export const createWebSocketFetch = (options: Options = {}): WebSocketFetch => {
   const release = (session: string, conversation: Conversation, ending: Ending) => {
     conversation.isBusy = false
     conversation.lastUsedAt = Date.now()
-    conversation.failures = ending === "broken" ? conversation.failures + 1 : 0
+    conversation.failures = failuresAfter(ending, conversation.failures)
     const isRemoved = conversations.get(session) !== conversation
     if (ending !== "complete" || isRemoved) hangUp(conversation)
   }

@@ -5,8 +5,8 @@ import { ResponseStreamError } from "../../../foundation/network/boundedFetch.ts
 import { closeMessage } from "./connectResponsesWebSocket.ts"
 import { readEvent, type Refusal } from "./responseEvent.ts"
 
-/** Only after a complete answer can the socket serve another request. */
-export type Ending = "complete" | "incomplete" | "broken" | "aborted"
+/** Only after a complete answer can the socket serve another request. One that is too big never gets through. */
+export type Ending = "complete" | "incomplete" | "broken" | "aborted" | "too big"
 
 interface Options {
   readonly socket: WebSocket
@@ -43,6 +43,7 @@ export const streamResponsesWebSocket = ({ socket, body, idleTimeout, signal, on
   const first = Promise.withResolvers<"event" | "broken" | Refusal>()
   let reply: ReadableStreamDefaultController<Uint8Array>
   let silence: NodeJS.Timeout | undefined
+  let hasBegun = false
   let isOver = false
 
   const end = (ending: Ending, close: () => void) => {
@@ -56,8 +57,8 @@ export const streamResponsesWebSocket = ({ socket, body, idleTimeout, signal, on
     close()
   }
 
-  const fail = (message: string) =>
-    end("broken", () => {
+  const fail = (message: string, ending: Ending = "broken") =>
+    end(ending, () => {
       first.resolve("broken")
       reply.error(new ResponseStreamError(message))
     })
@@ -88,6 +89,7 @@ export const streamResponsesWebSocket = ({ socket, body, idleTimeout, signal, on
     if (event.is === "limit") return fail(event.message)
     if (event.is === "refusal") return refuse(event.refusal)
     first.resolve("event")
+    hasBegun = true
     reply.enqueue(serverSentEvent(text))
     if (event.is === "part") return (reply.desiredSize ?? 0) > 0 ? expect("waiting for websocket") : hold()
     return end(event.isComplete ? "complete" : "incomplete", () => {
@@ -98,7 +100,10 @@ export const streamResponsesWebSocket = ({ socket, body, idleTimeout, signal, on
 
   const onError = ({ message }: Error) => fail(message)
   const onClose = (code: number, reason: Buffer) =>
-    fail(closeMessage("WebSocket closed before response.completed", code, reason))
+    fail(
+      closeMessage("WebSocket closed before response.completed", code, reason),
+      code === 1009 && !hasBegun ? "too big" : "broken",
+    )
 
   /** Whoever has set a limit finds its own reason again. */
   const abort = () =>
