@@ -109,7 +109,11 @@ const infoOf = (error: unknown, { providerID, aborted = false }: Circumstances):
     return worthAnotherAttempt(timeout.message, { code: timeout.name, ...limit })
   }
 
-  if (APICallError.isInstance(error)) return parsed(ProviderError.parseAPICallError({ providerID, error }))
+  if (APICallError.isInstance(error)) {
+    // What the provider says in the middle of an answer, the client wraps in an error that counts as final.
+    const call = APICallError.isInstance(error.cause) ? error.cause : error
+    return parsed(ProviderError.parseAPICallError({ providerID, error: call }))
+  }
   if (StreamProviderError.isInstance(error)) return streamFailure(providerID, error)
   // The answer stopped before its first word.
   if (NoOutputGeneratedError.isInstance(error)) return worthAnotherAttempt(error.message)
