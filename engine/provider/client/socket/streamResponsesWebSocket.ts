@@ -65,7 +65,7 @@ export const streamResponsesWebSocket = ({ socket, body, idleTimeout, signal, on
 
   const expect = (what: string) => {
     clearTimeout(silence)
-    if (!isOver) silence = setTimeout(() => fail(`idle timeout ${what}`), idleTimeout)
+    if (!isOver && !socket.isPaused) silence = setTimeout(() => fail(`idle timeout ${what}`), idleTimeout)
   }
 
   /** While nobody reads, the server's silence isn't its own. */
