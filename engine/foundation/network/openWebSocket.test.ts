@@ -44,3 +44,8 @@ it("leaves a proxy that doesn't answer when it is given up", async () => {
   await once(connection, "close")
   proxy.close()
 })
+
+it("doesn't wait for a proxy that speaks another language", async () => {
+  vi.stubEnv("NO_PROXY", "").stubEnv("no_proxy", "").stubEnv("http_proxy", "socks5://127.0.0.1:9")
+  await expect(openWebSocket("ws://127.0.0.1:9/", {})).rejects.toThrow("this kind of proxy")
+})

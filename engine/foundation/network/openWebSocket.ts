@@ -6,6 +6,8 @@ export const openWebSocket = async (url: string, headers: Readonly<Record<string
   // Few providers need them, and the engine's start doesn't wait for them.
   const { WebSocket } = await import("ws")
   const proxy = getProxyForUrl(url.replace(/^ws/i, "http"))
+  // One that speaks SOCKS would never answer.
+  if (proxy && !/^https?:/i.test(proxy)) throw new Error("WebSockets can't go through this kind of proxy")
   // Who gives up before the proxy has answered would leave the connection to it behind.
   const closed = new AbortController()
   const options = { signal: closed.signal }
