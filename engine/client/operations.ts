@@ -386,10 +386,20 @@ export type FilePartSourceText = { readonly value: string; readonly start: numbe
 
 export type FileSource = { readonly text: FilePartSourceText; readonly type: "file"; readonly path: string }
 
+export type FileSystemEntry = { readonly path: string; readonly type: "file" | "directory" }
+
 export type FormatterStatus = {
   readonly name: string
   readonly extensions: ReadonlyArray<string>
   readonly enabled: boolean
+}
+
+export type GitTreeChange = {
+  readonly path: string
+  readonly status: "added" | "deleted" | "modified"
+  readonly additions: number
+  readonly deletions: number
+  readonly patch: string
 }
 
 export type GlobalSession = {
@@ -452,6 +462,14 @@ export type LSPStatus = {
 }
 
 export type LayoutConfig = "auto" | "stretch"
+
+export type LocationInfo = {
+  readonly directory: string
+  readonly workspaceID?: string
+  readonly project: { readonly id: string; readonly directory: string }
+}
+
+export type LocationRef = { readonly directory: string; readonly workspaceID?: string }
 
 export type LogLevel = "DEBUG" | "INFO" | "WARN" | "ERROR"
 
@@ -527,6 +545,8 @@ export type Model = {
   readonly release_date: string
   readonly variants?: Readonly<Record<string, Readonly<Record<string, unknown>>>>
 }
+
+export type ModelRef = { readonly id: string; readonly providerID: string; readonly variant?: string }
 
 export type OutputFormat = OutputFormatText | OutputFormatJsonSchema
 
@@ -619,6 +639,37 @@ export type ProjectUpdateInput = {
   readonly icon?: { readonly url?: string; readonly override?: string; readonly color?: string }
   readonly commands?: { readonly start?: string }
 }
+
+export type Prompt = {
+  readonly text: string
+  readonly files?: ReadonlyArray<PromptFileAttachment>
+  readonly agents?: ReadonlyArray<PromptAgentAttachment>
+}
+
+export type PromptAgentAttachment = { readonly name: string; readonly source?: PromptSource }
+
+export type PromptFileAttachment = {
+  readonly uri: string
+  readonly mime: string
+  readonly name?: string
+  readonly description?: string
+  readonly source?: PromptSource
+}
+
+export type PromptInput = {
+  readonly text: string
+  readonly files?: ReadonlyArray<PromptInputFileAttachment>
+  readonly agents?: ReadonlyArray<PromptAgentAttachment>
+}
+
+export type PromptInputFileAttachment = {
+  readonly uri: string
+  readonly name?: string
+  readonly description?: string
+  readonly source?: PromptSource
+}
+
+export type PromptSource = { readonly start: number; readonly end: number; readonly text: string }
 
 export type Provider = {
   readonly id: string
@@ -886,6 +937,663 @@ export type Session = {
   }
 }
 
+export type SessionDelivery = "steer" | "queue"
+
+export type SessionDurableEvent =
+  | SessionNextAgentSwitched
+  | SessionNextModelSwitched
+  | SessionNextMoved
+  | SessionNextPrompted
+  | SessionNextPromptAdmitted
+  | SessionNextContextUpdated
+  | SessionNextSynthetic
+  | SessionNextShellStarted
+  | SessionNextShellEnded
+  | SessionNextStepStarted
+  | SessionNextStepEnded
+  | SessionNextStepFailed
+  | SessionNextTextStarted
+  | SessionNextTextEnded
+  | SessionNextToolInputStarted
+  | SessionNextToolInputEnded
+  | SessionNextToolCalled
+  | SessionNextToolProgress
+  | SessionNextToolSuccess
+  | SessionNextToolFailed
+  | SessionNextReasoningStarted
+  | SessionNextReasoningEnded
+  | SessionNextRetried
+  | SessionNextCompactionStarted
+  | SessionNextCompactionEnded
+  | SessionNextRevertStaged
+  | SessionNextRevertCleared
+  | SessionNextRevertCommitted
+
+export type SessionErrorUnknown = { readonly type: "unknown"; readonly message: string }
+
+export type SessionHistory = { readonly data: ReadonlyArray<SessionDurableEvent>; readonly hasMore: boolean }
+
+export type SessionInputAdmitted = {
+  readonly id: string
+  readonly sessionID: string
+  readonly prompt: Prompt
+  readonly delivery: SessionDelivery
+  readonly admittedSeq: number
+  readonly timeCreated: number
+}
+
+export type SessionMessage =
+  | SessionMessageAgentSwitched
+  | SessionMessageModelSwitched
+  | SessionMessageUser
+  | SessionMessageSynthetic
+  | SessionMessageSystem
+  | SessionMessageShell
+  | SessionMessageAssistant
+  | SessionMessageCompaction
+
+export type SessionMessageAgentSwitched = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly time: { readonly created: number }
+  readonly type: "agent-switched"
+  readonly agent: string
+}
+
+export type SessionMessageAssistant = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly time: { readonly created: number; readonly completed?: number }
+  readonly type: "assistant"
+  readonly agent: string
+  readonly model: ModelRef
+  readonly content: ReadonlyArray<
+    SessionMessageAssistantText | SessionMessageAssistantReasoning | SessionMessageAssistantTool
+  >
+  readonly snapshot?: { readonly start?: string; readonly end?: string; readonly files?: ReadonlyArray<string> }
+  readonly finish?: string
+  readonly cost?: number
+  readonly tokens?: {
+    readonly input: number
+    readonly output: number
+    readonly reasoning: number
+    readonly cache: { readonly read: number; readonly write: number }
+  }
+  readonly error?: SessionErrorUnknown
+}
+
+export type SessionMessageAssistantReasoning = {
+  readonly type: "reasoning"
+  readonly id: string
+  readonly text: string
+  readonly providerMetadata?: Readonly<Record<string, Readonly<Record<string, unknown>>>>
+  readonly time?: { readonly created: number; readonly completed?: number }
+}
+
+export type SessionMessageAssistantText = { readonly type: "text"; readonly id: string; readonly text: string }
+
+export type SessionMessageAssistantTool = {
+  readonly type: "tool"
+  readonly id: string
+  readonly name: string
+  readonly provider?: {
+    readonly executed: boolean
+    readonly metadata?: Readonly<Record<string, Readonly<Record<string, unknown>>>>
+    readonly resultMetadata?: Readonly<Record<string, Readonly<Record<string, unknown>>>>
+  }
+  readonly state:
+    | SessionMessageToolStatePending
+    | SessionMessageToolStateRunning
+    | SessionMessageToolStateCompleted
+    | SessionMessageToolStateError
+  readonly time: {
+    readonly created: number
+    readonly ran?: number
+    readonly completed?: number
+    readonly pruned?: number
+  }
+}
+
+export type SessionMessageCompaction = {
+  readonly type: "compaction"
+  readonly reason: "auto" | "manual"
+  readonly summary: string
+  readonly recent: string
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly time: { readonly created: number }
+}
+
+export type SessionMessageModelSwitched = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly time: { readonly created: number }
+  readonly type: "model-switched"
+  readonly model: ModelRef
+}
+
+export type SessionMessageShell = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly time: { readonly created: number; readonly completed?: number }
+  readonly type: "shell"
+  readonly callID: string
+  readonly command: string
+  readonly output: string
+}
+
+export type SessionMessageSynthetic = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly time: { readonly created: number }
+  readonly sessionID: string
+  readonly text: string
+  readonly type: "synthetic"
+}
+
+export type SessionMessageSystem = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly time: { readonly created: number }
+  readonly type: "system"
+  readonly text: string
+}
+
+export type SessionMessageToolStateCompleted = {
+  readonly status: "completed"
+  readonly input: Readonly<Record<string, unknown>>
+  readonly attachments?: ReadonlyArray<PromptFileAttachment>
+  readonly content: ReadonlyArray<
+    | { readonly type: "text"; readonly text: string }
+    | { readonly type: "file"; readonly uri: string; readonly mime: string; readonly name?: string }
+  >
+  readonly outputPaths?: ReadonlyArray<string>
+  readonly structured: Readonly<Record<string, unknown>>
+  readonly result?: unknown
+}
+
+export type SessionMessageToolStateError = {
+  readonly status: "error"
+  readonly input: Readonly<Record<string, unknown>>
+  readonly content: ReadonlyArray<
+    | { readonly type: "text"; readonly text: string }
+    | { readonly type: "file"; readonly uri: string; readonly mime: string; readonly name?: string }
+  >
+  readonly structured: Readonly<Record<string, unknown>>
+  readonly error: SessionErrorUnknown
+  readonly result?: unknown
+}
+
+export type SessionMessageToolStatePending = { readonly status: "pending"; readonly input: string }
+
+export type SessionMessageToolStateRunning = {
+  readonly status: "running"
+  readonly input: Readonly<Record<string, unknown>>
+  readonly structured: Readonly<Record<string, unknown>>
+  readonly content: ReadonlyArray<
+    | { readonly type: "text"; readonly text: string }
+    | { readonly type: "file"; readonly uri: string; readonly mime: string; readonly name?: string }
+  >
+}
+
+export type SessionMessageUser = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly time: { readonly created: number }
+  readonly text: string
+  readonly files?: ReadonlyArray<PromptFileAttachment>
+  readonly agents?: ReadonlyArray<PromptAgentAttachment>
+  readonly type: "user"
+}
+
+export type SessionMessagesResponse = {
+  readonly data: ReadonlyArray<SessionMessage>
+  readonly cursor: { readonly previous?: string; readonly next?: string }
+}
+
+export type SessionNextAgentSwitched = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.agent.switched"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly messageID: string
+    readonly agent: string
+  }
+}
+
+export type SessionNextCompactionEnded = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.compaction.ended"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly messageID: string
+    readonly reason: "auto" | "manual"
+    readonly text: string
+    readonly recent: string
+  }
+}
+
+export type SessionNextCompactionStarted = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.compaction.started"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly messageID: string
+    readonly reason: "auto" | "manual"
+  }
+}
+
+export type SessionNextContextUpdated = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.context.updated"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly messageID: string
+    readonly text: string
+  }
+}
+
+export type SessionNextModelSwitched = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.model.switched"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly messageID: string
+    readonly model: ModelRef
+  }
+}
+
+export type SessionNextMoved = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.moved"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly location: LocationRef
+    readonly subdirectory?: string
+  }
+}
+
+export type SessionNextPromptAdmitted = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.prompt.admitted"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly messageID: string
+    readonly prompt: Prompt
+    readonly delivery: SessionDelivery
+  }
+}
+
+export type SessionNextPrompted = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.prompted"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly messageID: string
+    readonly prompt: Prompt
+    readonly delivery: SessionDelivery
+  }
+}
+
+export type SessionNextReasoningEnded = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.reasoning.ended"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly assistantMessageID: string
+    readonly reasoningID: string
+    readonly text: string
+    readonly providerMetadata?: Readonly<Record<string, Readonly<Record<string, unknown>>>>
+  }
+}
+
+export type SessionNextReasoningStarted = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.reasoning.started"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly assistantMessageID: string
+    readonly reasoningID: string
+    readonly providerMetadata?: Readonly<Record<string, Readonly<Record<string, unknown>>>>
+  }
+}
+
+export type SessionNextRetried = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.retried"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly attempt: number
+    readonly error: SessionNextRetry_error
+  }
+}
+
+export type SessionNextRetry_error = {
+  readonly message: string
+  readonly statusCode?: number
+  readonly isRetryable: boolean
+  readonly responseHeaders?: Readonly<Record<string, string>>
+  readonly responseBody?: string
+  readonly metadata?: Readonly<Record<string, string>>
+}
+
+export type SessionNextRevertCleared = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.revert.cleared"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: { readonly timestamp: number; readonly sessionID: string }
+}
+
+export type SessionNextRevertCommitted = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.revert.committed"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: { readonly timestamp: number; readonly sessionID: string; readonly messageID: string }
+}
+
+export type SessionNextRevertStaged = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.revert.staged"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: { readonly timestamp: number; readonly sessionID: string; readonly revert: SessionRevertState }
+}
+
+export type SessionNextShellEnded = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.shell.ended"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly callID: string
+    readonly output: string
+  }
+}
+
+export type SessionNextShellStarted = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.shell.started"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly messageID: string
+    readonly callID: string
+    readonly command: string
+  }
+}
+
+export type SessionNextStepEnded = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.step.ended"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly assistantMessageID: string
+    readonly finish: string
+    readonly cost: number
+    readonly tokens: {
+      readonly input: number
+      readonly output: number
+      readonly reasoning: number
+      readonly cache: { readonly read: number; readonly write: number }
+    }
+    readonly snapshot?: string
+    readonly files?: ReadonlyArray<string>
+  }
+}
+
+export type SessionNextStepFailed = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.step.failed"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly assistantMessageID: string
+    readonly error: SessionErrorUnknown
+  }
+}
+
+export type SessionNextStepStarted = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.step.started"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly assistantMessageID: string
+    readonly agent: string
+    readonly model: ModelRef
+    readonly snapshot?: string
+  }
+}
+
+export type SessionNextSynthetic = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.synthetic"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly messageID: string
+    readonly text: string
+  }
+}
+
+export type SessionNextTextEnded = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.text.ended"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly assistantMessageID: string
+    readonly textID: string
+    readonly text: string
+  }
+}
+
+export type SessionNextTextStarted = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.text.started"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly assistantMessageID: string
+    readonly textID: string
+  }
+}
+
+export type SessionNextToolCalled = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.tool.called"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly assistantMessageID: string
+    readonly callID: string
+    readonly tool: string
+    readonly input: Readonly<Record<string, unknown>>
+    readonly provider: {
+      readonly executed: boolean
+      readonly metadata?: Readonly<Record<string, Readonly<Record<string, unknown>>>>
+    }
+  }
+}
+
+export type SessionNextToolFailed = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.tool.failed"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly assistantMessageID: string
+    readonly callID: string
+    readonly error: SessionErrorUnknown
+    readonly result?: unknown
+    readonly provider: {
+      readonly executed: boolean
+      readonly metadata?: Readonly<Record<string, Readonly<Record<string, unknown>>>>
+    }
+  }
+}
+
+export type SessionNextToolInputEnded = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.tool.input.ended"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly assistantMessageID: string
+    readonly callID: string
+    readonly text: string
+  }
+}
+
+export type SessionNextToolInputStarted = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.tool.input.started"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly assistantMessageID: string
+    readonly callID: string
+    readonly name: string
+  }
+}
+
+export type SessionNextToolProgress = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.tool.progress"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly assistantMessageID: string
+    readonly callID: string
+    readonly structured: Readonly<Record<string, unknown>>
+    readonly content: ReadonlyArray<
+      | { readonly type: "text"; readonly text: string }
+      | { readonly type: "file"; readonly uri: string; readonly mime: string; readonly name?: string }
+    >
+  }
+}
+
+export type SessionNextToolSuccess = {
+  readonly id: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly type: "session.next.tool.success"
+  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
+  readonly location?: LocationRef
+  readonly data: {
+    readonly timestamp: number
+    readonly sessionID: string
+    readonly assistantMessageID: string
+    readonly callID: string
+    readonly structured: Readonly<Record<string, unknown>>
+    readonly content: ReadonlyArray<
+      | { readonly type: "text"; readonly text: string }
+      | { readonly type: "file"; readonly uri: string; readonly mime: string; readonly name?: string }
+    >
+    readonly outputPaths?: ReadonlyArray<string>
+    readonly result?: unknown
+    readonly provider: {
+      readonly executed: boolean
+      readonly metadata?: Readonly<Record<string, Readonly<Record<string, unknown>>>>
+    }
+  }
+}
+
+export type SessionRevertState = {
+  readonly messageID: string
+  readonly snapshot?: string
+  readonly diff: string
+  readonly files?: ReadonlyArray<GitTreeChange>
+}
+
 export type SessionStatus =
   | { readonly type: "idle" }
   | {
@@ -903,6 +1611,31 @@ export type SessionStatus =
       readonly next: number
     }
   | { readonly type: "busy" }
+
+export type SessionV2Info = {
+  readonly id: string
+  readonly parentID?: string
+  readonly projectID: string
+  readonly agent?: string
+  readonly model?: ModelRef
+  readonly cost: number
+  readonly tokens: {
+    readonly input: number
+    readonly output: number
+    readonly reasoning: number
+    readonly cache: { readonly read: number; readonly write: number }
+  }
+  readonly time: { readonly created: number; readonly updated: number; readonly archived?: number }
+  readonly title: string
+  readonly location: LocationRef
+  readonly subpath?: string
+  readonly revert?: SessionRevertState
+}
+
+export type SessionsResponse = {
+  readonly data: ReadonlyArray<SessionV2Info>
+  readonly cursor: { readonly previous?: string; readonly next?: string }
+}
 
 export type ShellItem = { readonly path: string; readonly name: string; readonly acceptable: boolean }
 
@@ -1684,8 +2417,136 @@ export const operations = {
   v2: {
     /** Check server health */
     healthGet: operation<object, { readonly healthy: true }>("GET", "/api/health"),
+    /** Get location */
+    locationGet: operation<
+      { readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      LocationInfo
+    >("GET", "/api/location"),
+    /** Get session */
+    sessionGet: operation<{ readonly sessionID: string }, { readonly data: SessionV2Info }>(
+      "GET",
+      "/api/session/{sessionID}",
+    ),
+    /** Switch session agent */
+    sessionSwitchAgent: operation<{ readonly sessionID: string } & { readonly agent: string }, object>(
+      "POST",
+      "/api/session/{sessionID}/agent",
+    ),
+    /** Switch session model */
+    sessionSwitchModel: operation<{ readonly sessionID: string } & { readonly model: ModelRef }, object>(
+      "POST",
+      "/api/session/{sessionID}/model",
+    ),
+    /** Send message */
+    sessionPrompt: operation<
+      { readonly sessionID: string } & {
+        readonly id?: string
+        readonly prompt: PromptInput
+        readonly delivery?: SessionDelivery
+        readonly resume?: boolean
+      },
+      { readonly data: SessionInputAdmitted }
+    >("POST", "/api/session/{sessionID}/prompt"),
+    /** Compact session */
+    sessionCompact: operation<{ readonly sessionID: string }, object>("POST", "/api/session/{sessionID}/compact"),
+    /** Wait for session */
+    sessionWait: operation<{ readonly sessionID: string }, object>("POST", "/api/session/{sessionID}/wait"),
+    /** Stage session revert */
+    sessionRevertStage: operation<
+      { readonly sessionID: string } & { readonly messageID: string; readonly files?: boolean },
+      { readonly data: SessionRevertState }
+    >("POST", "/api/session/{sessionID}/revert/stage"),
+    /** Clear staged revert */
+    sessionRevertClear: operation<{ readonly sessionID: string }, object>(
+      "POST",
+      "/api/session/{sessionID}/revert/clear",
+    ),
+    /** Commit staged revert */
+    sessionRevertCommit: operation<{ readonly sessionID: string }, object>(
+      "POST",
+      "/api/session/{sessionID}/revert/commit",
+    ),
+    /** Get session context */
+    sessionContext: operation<{ readonly sessionID: string }, { readonly data: ReadonlyArray<SessionMessage> }>(
+      "GET",
+      "/api/session/{sessionID}/context",
+    ),
+    /** Get session history */
+    sessionHistory: operation<
+      { readonly sessionID: string; readonly limit?: number; readonly after?: number },
+      SessionHistory
+    >("GET", "/api/session/{sessionID}/history"),
+    /** Interrupt session execution */
+    sessionInterrupt: operation<{ readonly sessionID: string }, object>("POST", "/api/session/{sessionID}/interrupt"),
+    /** Get session message */
+    sessionMessage: operation<
+      { readonly sessionID: string; readonly messageID: string },
+      { readonly data: SessionMessage }
+    >("GET", "/api/session/{sessionID}/message/{messageID}"),
+    /** List sessions */
+    sessionList: operation<
+      {
+        readonly project?: string
+        readonly subpath?: string
+        readonly search?: string
+        readonly order?: "asc" | "desc"
+        readonly limit?: number
+        readonly cursor?: string
+      },
+      SessionsResponse
+    >("GET", "/api/session"),
+    /** Create session */
+    sessionCreate: operation<
+      { readonly id?: string; readonly agent?: string; readonly model?: ModelRef; readonly location?: LocationRef },
+      { readonly data: SessionV2Info }
+    >("POST", "/api/session"),
+    /** List active sessions */
+    sessionActive: operation<object, { readonly data: Readonly<Record<string, unknown>> }>(
+      "GET",
+      "/api/session/active",
+    ),
+    /** Get session messages */
+    sessionMessages: operation<
+      {
+        readonly sessionID: string
+        readonly limit?: number
+        readonly order?: "asc" | "desc"
+        readonly cursor?: string
+      },
+      SessionMessagesResponse
+    >("GET", "/api/session/{sessionID}/message"),
+    /** List directory */
+    fsList: operation<
+      { readonly location?: { readonly directory?: string; readonly workspace?: string }; readonly path?: string },
+      { readonly location: LocationInfo; readonly data: ReadonlyArray<FileSystemEntry> }
+    >("GET", "/api/fs/list"),
+    /** Find files */
+    fsFind: operation<
+      {
+        readonly location?: { readonly directory?: string; readonly workspace?: string }
+        readonly query: string
+        readonly type?: "file" | "directory"
+        readonly limit?: number
+      },
+      { readonly location: LocationInfo; readonly data: ReadonlyArray<FileSystemEntry> }
+    >("GET", "/api/fs/find"),
+    /** Read file */
+    fsRead: operation<
+      { readonly path: string; readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      string
+    >("GET", "/api/fs/read/{path}"),
   },
 } as const
 
 /** Endpoints that tell of events for as long as somebody listens. */
-export const streams = { global: { event: "/global/event" }, event: { subscribe: "/event" } } as const
+export const streams = {
+  global: {
+    event: "/global/event",
+  },
+  event: {
+    subscribe: "/event",
+  },
+  v2: {
+    eventSubscribe: "/api/event",
+  },
+} as const

@@ -20,7 +20,6 @@ import { eventHandlers } from "./api/event/eventHandlers.ts"
 import { experimentalHandlers } from "./api/experimental/experimentalHandlers.ts"
 import { fileHandlers } from "./api/file/fileHandlers.ts"
 import { globalHandlers } from "./api/global/globalHandlers.ts"
-import { healthHandlers } from "./api/health/healthHandlers.ts"
 import { InstanceApi } from "./api/InstanceApi.ts"
 import { mcpHandlers } from "./api/mcp/mcpHandlers.ts"
 import { permissionHandlers } from "./api/permission/permissionHandlers.ts"
@@ -30,7 +29,9 @@ import { PtyConnectApi } from "./api/pty/PtyApi.ts"
 import { ptyConnectHandlers, ptyHandlers } from "./api/pty/ptyHandlers.ts"
 import { questionHandlers } from "./api/question/questionHandlers.ts"
 import { RootApi } from "./api/RootApi.ts"
-import { ServerApi } from "./api/ServerApi.ts"
+import { admissionLayer } from "./api/next/AdmissionMiddleware.ts"
+import { nextHandlers } from "./api/next/nextHandlers.ts"
+import { ServerApi } from "./api/next/ServerApi.ts"
 import { sessionHandlers } from "./api/session/sessionHandlers.ts"
 import { syncHandlers } from "./api/sync/syncHandlers.ts"
 import { tuiHandlers } from "./api/tui/tuiHandlers.ts"
@@ -40,6 +41,7 @@ import { hostedInterface, interfaceAddress } from "./interface/hostedInterface.t
 import { findInterface, interfaceFolder, ownInterface } from "./interface/ownInterface.ts"
 import { fence } from "./instance/fence.ts"
 import { instanceContextLayer } from "./instance/InstanceContext.ts"
+import { requestPlaceLayer } from "./instance/RequestPlace.ts"
 import { servedWorkspace } from "./instance/requestLocation.ts"
 
 const handlersOfInstance = Layer.mergeAll(
@@ -82,10 +84,10 @@ const routes = Layer.mergeAll(
   Layer.provide(HttpApiBuilder.layer(EventApi), eventHandlers),
   Layer.provide(HttpApiBuilder.layer(InstanceApi), handlersOfInstance),
   Layer.provide(HttpApiBuilder.layer(PtyConnectApi), ptyConnectHandlers),
-  Layer.provide(HttpApiBuilder.layer(ServerApi), healthHandlers),
+  Layer.provide(HttpApiBuilder.layer(ServerApi), nextHandlers),
   HttpRouter.add("GET", "/doc", document),
   webInterface,
-).pipe(Layer.provide([schemaErrorLayer, instanceContextLayer]))
+).pipe(Layer.provide([schemaErrorLayer, instanceContextLayer, admissionLayer, requestPlaceLayer]))
 
 const preflightLifetime = 86_400
 

@@ -10,6 +10,7 @@ import * as Auth from "../foundation/credential/Auth.ts"
 import * as Database from "../foundation/database/Database.ts"
 import * as RuntimeFlags from "../foundation/environment/RuntimeFlags.ts"
 import * as Global from "../foundation/environment/Global.ts"
+import * as EventV2 from "../foundation/event/EventV2.ts"
 import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import { httpClient } from "../foundation/service/LayerNodePlatform.ts"
@@ -38,6 +39,8 @@ import * as ConnectTickets from "./access/ConnectTickets.ts"
 import * as Provider from "../provider/Provider.ts"
 import * as BackgroundJob from "../session/BackgroundJob.ts"
 import * as SessionExecution from "../session/next/SessionExecution.ts"
+import * as SessionStore from "../session/next/SessionStore.ts"
+import * as V2Session from "../session/next/V2Session.ts"
 import * as Question from "../session/Question.ts"
 import * as Session from "../session/Session.ts"
 import * as SessionRunState from "../session/SessionRunState.ts"
@@ -53,6 +56,7 @@ export const serverServices = LayerNode.group([
   Config.node,
   ConnectTickets.node,
   Database.node,
+  EventV2.node,
   EventV2Bridge.node,
   FSUtil.node,
   Format.node,
@@ -80,10 +84,12 @@ export const serverServices = LayerNode.group([
   SessionRunState.node,
   SessionShare.node,
   SessionStatus.node,
+  SessionStore.node,
   SessionSummary.node,
   SessionTodo.node,
   Skill.node,
   ToolRegistry.node,
+  V2Session.node,
   Vcs.node,
   TuiControl.node,
   Workspace.node,

@@ -25,17 +25,17 @@ const answersItself = (defect: unknown) =>
 
 export const reference = () => `err_${randomUUID().slice(0, 8)}`
 
-const message = "Unexpected server error. Check server logs for details."
+export const unexpected = "Unexpected server error. Check server logs for details."
 
 export const answerDefects = <E, R>(next: Effect.Effect<HttpServerResponse.HttpServerResponse, E, R>) =>
   Effect.catchCause(next, (cause) => {
-    const unexpected = cause.reasons.find((reason) => Cause.isDieReason(reason) && !answersItself(reason.defect))
-    if (!unexpected || !Cause.isDieReason(unexpected)) return Effect.failCause(cause)
-    const { defect } = unexpected
+    const reason = cause.reasons.find((reason) => Cause.isDieReason(reason) && !answersItself(reason.defect))
+    if (!reason || !Cause.isDieReason(reason)) return Effect.failCause(cause)
+    const { defect } = reason
     if (isConfigurationError(defect)) {
       return Effect.succeed(HttpServerResponse.jsonUnsafe(defect.toObject(), { status: 400 }))
     }
     const ref = reference()
-    const body = new NamedError.Unknown({ message, ref }).toObject()
+    const body = new NamedError.Unknown({ message: unexpected, ref }).toObject()
     return Effect.as(Effect.logError("failed", { ref }, cause), HttpServerResponse.jsonUnsafe(body, { status: 500 }))
   })

@@ -16,6 +16,52 @@ export class UnauthorizedError extends Schema.TaggedError<UnauthorizedError>()(
   { httpApiStatus: 401 },
 ) {}
 
+export class InvalidCursorError extends Schema.TaggedError<InvalidCursorError>()(
+  "InvalidCursorError",
+  { message: String },
+  { httpApiStatus: 400 },
+) {}
+
+export class SessionNotFoundError extends Schema.TaggedError<SessionNotFoundError>()(
+  "SessionNotFoundError",
+  { sessionID: String, message: String },
+  { httpApiStatus: 404 },
+) {}
+
+export const unknownSession = ({ sessionID }: { readonly sessionID: string }) =>
+  new SessionNotFoundError({ sessionID, message: `Session not found: ${sessionID}` })
+
+export class MessageNotFoundError extends Schema.TaggedError<MessageNotFoundError>()(
+  "MessageNotFoundError",
+  { sessionID: String, messageID: String, message: String },
+  { httpApiStatus: 404 },
+) {}
+
+export class ProviderNotFoundError extends Schema.TaggedError<ProviderNotFoundError>()(
+  "ProviderNotFoundError",
+  { providerID: String, message: String },
+  { httpApiStatus: 404 },
+) {}
+
+export class ConflictError extends Schema.TaggedError<ConflictError>()(
+  "ConflictError",
+  { message: String, resource: optionalOmitted(String) },
+  { httpApiStatus: 409 },
+) {}
+
+/** The log tells under the reference what happened. */
+export class UnknownError extends Schema.TaggedError<UnknownError>()(
+  "UnknownError",
+  { message: String, ref: optionalOmitted(String) },
+  { httpApiStatus: 500 },
+) {}
+
+export class ServiceUnavailableError extends Schema.TaggedError<ServiceUnavailableError>()(
+  "ServiceUnavailableError",
+  { message: String, service: optionalOmitted(String) },
+  { httpApiStatus: 503 },
+) {}
+
 export class SessionBusyError extends Schema.TaggedError<SessionBusyError>()(
   "SessionBusyError",
   { sessionID: String, message: String },

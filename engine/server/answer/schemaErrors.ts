@@ -8,7 +8,7 @@ export const REASON_LIMIT = 1024
 
 export const truncateReason = (reason: string): string => {
   const more = reason.length - REASON_LIMIT
-  return more > 0 ? `${reason.slice(0, REASON_LIMIT)}… (${more} more chars)` : reason
+  return more > 0 ? `${reason.slice(0, REASON_LIMIT)}... (${more} more chars)` : reason
 }
 
 export class SchemaErrorMiddleware extends HttpApiMiddleware.Service<SchemaErrorMiddleware>()(
@@ -18,10 +18,10 @@ export class SchemaErrorMiddleware extends HttpApiMiddleware.Service<SchemaError
 
 export const schemaErrorLayer = HttpApiMiddleware.layerSchemaErrorTransform(
   SchemaErrorMiddleware,
-  Effect.fnUntraced(function* ({ kind, cause }, { endpoint }) {
+  Effect.fnUntraced(function* ({ kind, cause }, { group }) {
     const message = truncateReason(cause.message)
     yield* Effect.logWarning("schema rejection", { kind, reason: message })
-    if (endpoint.path.startsWith("/api/")) return yield* new InvalidRequestError({ message, kind })
+    if (group.identifier.startsWith("server.")) return yield* new InvalidRequestError({ message, kind })
     return HttpServerResponse.jsonUnsafe({ name: "BadRequest", data: { message, kind } }, { status: 400 })
   }),
 )

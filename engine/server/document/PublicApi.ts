@@ -1,12 +1,13 @@
 import * as HttpApi from "effect/http-api/HttpApi"
 import * as OpenApi from "effect/http-api/OpenApi"
+import * as SessionEvent from "../../session/next/SessionEvent.ts"
 import { EventApi } from "../api/event/EventApi.ts"
 import { InstanceApi } from "../api/InstanceApi.ts"
 import { PtyConnectApi } from "../api/pty/PtyApi.ts"
 import { RootApi } from "../api/RootApi.ts"
-import { ServerApi } from "../api/ServerApi.ts"
+import { ServerApi } from "../api/next/ServerApi.ts"
 import type { OpenApiDocument } from "./Components.ts"
-import { EventRecord, GlobalEventRecord } from "./eventSchemas.ts"
+import { EventRecord, GlobalEventRecord, V2EventRecord } from "./eventSchemas.ts"
 import { matchLegacyOpenApi } from "./matchLegacyOpenApi.ts"
 
 /** Everything that the server answers, for its document. */
@@ -16,7 +17,7 @@ export class PublicApi extends HttpApi.make("tessaret")
   .addHttpApi(InstanceApi)
   .addHttpApi(PtyConnectApi)
   .addHttpApi(ServerApi)
-  .annotate(HttpApi.AdditionalSchemas, [EventRecord, GlobalEventRecord])
+  .annotate(HttpApi.AdditionalSchemas, [EventRecord, GlobalEventRecord, V2EventRecord, SessionEvent.Durable])
   .annotateMerge(
     OpenApi.annotations({
       title: "tessaret",

@@ -6,6 +6,7 @@ export const QueryBooleanOpenApi: JsonSchema = {
 }
 
 const number: JsonSchema = { type: "number" }
+const positive: JsonSchema = { type: "integer", minimum: 1 }
 
 /** Numbers and switches travel as text. These say what the text stands for. */
 export const QueryParameterSchemas: Readonly<Record<string, JsonSchema>> = {
@@ -20,8 +21,10 @@ export const QueryParameterSchemas: Readonly<Record<string, JsonSchema>> = {
   "GET /session limit": number,
   "GET /session/{sessionID}/message limit": { type: "integer", minimum: 0, maximum: Number.MAX_SAFE_INTEGER },
   "GET /vcs/diff context": { type: "integer", minimum: 0 },
-  "GET /api/session limit": number,
-  "GET /api/session start": number,
-  "GET /api/session roots": QueryBooleanOpenApi,
-  "GET /api/session/{sessionID}/message limit": number,
+  "GET /api/fs/find limit": positive,
+  "GET /api/session limit": positive,
+  "GET /api/session/{sessionID}/message limit": { ...positive, maximum: 200 },
+  "GET /api/session/{sessionID}/history limit": { ...positive, maximum: 100 },
+  "GET /api/session/{sessionID}/history after": { type: "integer", minimum: 0 },
+  "GET /api/session/{sessionID}/event after": { type: "integer", minimum: 0 },
 }

@@ -20,8 +20,9 @@ const openDescribed = async () => {
   return { engine, requests: describedRequests(document), send }
 }
 
-/** These have no end, end or change everything, or want a path of another kind. */
-const skipped = /event$|subscribe|dispose|initGit|file\.list|control\.next/
+/** These have no end, end or change everything, or want a path or a place of another kind. */
+const skipped =
+  /events?$|subscribe|dispose|initGit|file\.list|control\.next|v2\.fs\.|v2\.session\.(create|list)/
 
 it("every request that the published document describes fits its route", async () => {
   const { engine, requests, send } = await openDescribed()

@@ -12,6 +12,9 @@ const records = [...Latest.values(), InstanceDisposed].map(record)
 
 export const EventRecord = Union(records).annotate({ identifier: "Event" })
 
+/** The same events as the newer routes send them. */
+export const V2EventRecord = Union([...Latest.values()]).annotate({ identifier: "V2Event" })
+
 /** A stored event once more, in the form in which another engine can take it over. */
 const sync = ({ type, durable, data }: Event.DurableDefinition) =>
   Struct({

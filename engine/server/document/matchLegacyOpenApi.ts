@@ -124,6 +124,26 @@ const streams: Readonly<Record<string, string>> = {
   "get /event": "Event",
   "get /global/event": "GlobalEvent",
   "get /api/event": "V2Event",
+  "get /api/session/{sessionID}/event": "SessionDurableEvent",
+}
+
+/** Travels as `location[directory]` and `location[workspace]`. */
+const locationParameter = {
+  style: "deepObject",
+  explode: true,
+  schema: { type: "object", properties: { directory: { type: "string" }, workspace: { type: "string" } } },
+}
+
+/** Documents know no path of any length. A client writes its separators as "%2F". */
+const nameWildcards = ({ paths }: OpenApiDocument) => {
+  for (const [path, operations] of Object.entries(paths)) {
+    if (!path.endsWith("/*")) continue
+    const parameter = { name: "path", in: "path", required: true, schema: { type: "string" } }
+    for (const operation of Object.values(operations) as ReadonlyArray<Operation>)
+      operation.parameters = [parameter, ...(operation.parameters ?? [])]
+    paths[path.replace("*", "{path}")] = operations
+    delete paths[path]
+  }
 }
 
 /** These two answer with what the model says. */
@@ -171,6 +191,10 @@ const normalizeOperation = (method: string, path: string, operation: Operation, 
   if (stream) responses["200"] = answerOf("Event stream", "text/event-stream", referenceTo(stream))
   for (const parameter of parameters) {
     if (!parameter.schema) continue
+    if (parameter.name === "location" && isV2ApiPath(path)) {
+      Object.assign(parameter, structuredClone(locationParameter))
+      continue
+    }
     const known = parameter.in === "query" && QueryParameterSchemas[`${method.toUpperCase()} ${path} ${parameter.name}`]
     parameter.schema = known ? structuredClone(known) : stripOptionalNull(parameter.schema)
   }
@@ -188,6 +212,7 @@ export const matchLegacyOpenApi = (document: OpenApiDocument): OpenApiDocument =
   normalizeComponentDescriptions(schemas)
   Object.assign(schemas, structuredClone(legacyErrors))
   delete components.securitySchemes
+  nameWildcards(document)
 
   for (const [path, operations] of Object.entries(paths)) {
     for (const method of methods) {

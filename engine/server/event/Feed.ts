@@ -25,7 +25,7 @@ const write = (record: object): string => {
   return text
 }
 
-const headers = {
+export const streamHeaders = {
   "cache-control": "no-cache, no-transform",
   "x-accel-buffering": "no",
   "x-content-type-options": "nosniff",
@@ -63,6 +63,6 @@ export const make = (limit = patience): Effect.Effect<Feed> =>
         isOpen = false
         Queue.endUnsafe(queue)
       },
-      response: HttpServerResponse.stream(body, { contentType: "text/event-stream", headers }),
+      response: HttpServerResponse.stream(body, { contentType: "text/event-stream", headers: streamHeaders }),
     }
   })

@@ -1,5 +1,4 @@
 /** Runs a request in the instance of the directory that it means, and opens the directory if nobody has yet. */
-import { opendirSync } from "node:fs"
 import { Cause, Effect, Layer } from "effect"
 import { HttpServerRequest } from "effect/http/HttpServerRequest"
 import * as HttpApiMiddleware from "effect/http-api/HttpApiMiddleware"
@@ -12,28 +11,14 @@ import { arriving } from "../../session/arrival.ts"
 import * as Session from "../../session/Session.ts"
 import * as Workspace from "../../share/workspace/Workspace.ts"
 import { ApiNotFoundError, InvalidRequestError, notFound } from "../answer/apiErrors.ts"
-import { forbiddenDirectory, notDirectory, requestLocation, servedWorkspace } from "./requestLocation.ts"
 import { makePassOn } from "../workspace/passOn.ts"
+import { obstacleIn } from "./obstacleIn.ts"
+import { requestLocation, servedWorkspace } from "./requestLocation.ts"
 
 export class InstanceContextMiddleware extends HttpApiMiddleware.Service<InstanceContextMiddleware>()(
   "@tessaret/ExperimentalHttpApiInstanceContext",
   { error: [InvalidRequestError, ApiNotFoundError] },
 ) {}
-
-/** One that is gone can be opened, for its sessions are still there. And an engine can run out of files to open. */
-const notItsFault = ["ENOENT", "EMFILE", "ENFILE"]
-
-/** Why nobody can open it, if nobody can. */
-const obstacleIn = (directory: string): InvalidRequestError | undefined => {
-  try {
-    opendirSync(directory).closeSync()
-    return undefined
-  } catch (error) {
-    const { code = "" } = error as NodeJS.ErrnoException
-    if (notItsFault.includes(code)) return undefined
-    return ["EACCES", "EPERM"].includes(code) ? forbiddenDirectory : notDirectory
-  }
-}
 
 export const instanceContextLayer = Layer.effect(
   InstanceContextMiddleware,
@@ -47,8 +32,12 @@ export const instanceContextLayer = Layer.effect(
       served: yield* servedWorkspace,
     }
     const passOn = yield* makePassOn
+    /** A directory that is gone can be opened, for its sessions are still there. */
     const open = (directory: string) =>
-      Effect.catchCause(instances.load({ directory }), (cause) => obstacleIn(directory) ?? Effect.failCause(cause))
+      Effect.catchCause(
+        instances.load({ directory }),
+        (cause) => obstacleIn(directory, { mayBeGone: true }) ?? Effect.failCause(cause),
+      )
     /** Whatever goes wrong because somebody deletes the session meanwhile says so. */
     const explain = Effect.fnUntraced(function* <E>(cause: Cause.Cause<E>, sessionID: SessionID | undefined) {
       const failure = Cause.squash(cause)

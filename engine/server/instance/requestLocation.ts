@@ -32,10 +32,10 @@ export interface RequestLocation {
   readonly workspaceID: string | undefined
 }
 
-const DIRECTORY_HEADER = "x-tessaret-directory"
+export const DIRECTORY_HEADER = "x-tessaret-directory"
 
 /** Clients send it encoded. What isn't, is meant as it stands. */
-const decoded = (value: string) => {
+export const decoded = (value: string) => {
   try {
     return decodeURIComponent(value)
   } catch {
@@ -47,7 +47,7 @@ export const requestedDirectory = ({ url, headers }: Pick<HttpServerRequest, "ur
   searchParamsOf(url).get("directory") || decoded(headers[DIRECTORY_HEADER] ?? "") || process.cwd()
 
 /** A relative one would mean the client's working directory, which nobody here knows. */
-const isPlace = (directory: string) => isAbsolute(directory) && !directory.includes("\0")
+export const isPlace = (directory: string) => isAbsolute(directory) && !directory.includes("\0")
 
 export const notDirectory = new InvalidRequestError({
   message: "The directory must be an absolute path to a directory",
@@ -61,8 +61,14 @@ export const forbiddenDirectory = new InvalidRequestError({
   field: "directory",
 })
 
+export const notWorkspace = new InvalidRequestError({
+  message: "Invalid workspace query parameter",
+  kind: "Query",
+  field: "workspace",
+})
+
 const isSessionID = Schema.is(SessionID)
-const isWorkspaceID = Schema.is(WorkspaceID)
+export const isWorkspaceID = Schema.is(WorkspaceID)
 
 /** The one for which this engine was started, if it was started for one. */
 export const servedWorkspace = Config.option(Config.String("TESSARET_WORKSPACE_ID")).pipe(
@@ -71,9 +77,7 @@ export const servedWorkspace = Config.option(Config.String("TESSARET_WORKSPACE_I
 
 const wantedWorkspace = Effect.fnUntraced(function* (url: string, session: SessionInfo | undefined) {
   const wanted = session?.workspaceID ?? (searchParamsOf(url).get("workspace") || undefined)
-  if (wanted === undefined || isWorkspaceID(wanted)) return wanted
-  const message = "Invalid workspace query parameter"
-  return yield* new InvalidRequestError({ message, kind: "Query", field: "workspace" })
+  return wanted === undefined || isWorkspaceID(wanted) ? wanted : yield* notWorkspace
 })
 
 /**

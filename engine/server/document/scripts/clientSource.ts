@@ -99,14 +99,15 @@ const componentsIn = (source: string, { components: { schemas } }: OpenApiDocume
 
 export const clientSource = (document: OpenApiDocument): string => {
   const groups = new Map<string, Array<string>>()
-  const streams: Array<string> = []
+  const streams = new Map<string, Array<string>>()
   for (const [path, operations] of Object.entries(document.paths)) {
     for (const [method, operation] of Object.entries(operations) as ReadonlyArray<[string, Operation]>) {
       const { operationId, parameters, summary, responses } = operation
       if (operation["x-websocket"]) continue
       const { group, name } = placeOf(operationId)
       if (responses["200"]?.content?.["text/event-stream"]) {
-        streams.push(`${group}: { ${name}: "${path}" },`)
+        // After a gap, only whoever reads a session's events knows where to go on.
+        if (!path.includes("{")) streams.set(group, [...(streams.get(group) ?? []), `${name}: "${path}",`])
         continue
       }
       const hasQuery = method !== "get" && method !== "delete"
@@ -120,12 +121,14 @@ export const clientSource = (document: OpenApiDocument): string => {
       groups.set(group, [...(groups.get(group) ?? []), call])
     }
   }
-  const table = [...groups].map(([group, calls]) => `${group}: {\n${calls.join("\n")}\n},`).join("\n")
+  const tableOf = (members: ReadonlyMap<string, ReadonlyArray<string>>) =>
+    [...members].map(([group, lines]) => `${group}: {\n${lines.join("\n")}\n},`).join("\n")
+  const table = tableOf(groups)
   return [
     "/** Written by engine/server/document/scripts/writeClient.ts from the server's own description: don't edit it. */",
     `import { operation } from "./Operation.ts"`,
     ...componentsIn(table, document),
     `/** The server's endpoints by group and name. */\nexport const operations = {\n${table}\n} as const`,
-    `/** Endpoints that tell of events for as long as somebody listens. */\nexport const streams = { ${streams.join(" ")} } as const`,
+    `/** Endpoints that tell of events for as long as somebody listens. */\nexport const streams = {\n${tableOf(streams)}\n} as const`,
   ].join("\n\n")
 }
