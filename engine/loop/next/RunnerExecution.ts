@@ -6,6 +6,7 @@ import { NamedError } from "../../foundation/error/NamedError.ts"
 import * as EventV2 from "../../foundation/event/EventV2.ts"
 import type { SessionID } from "../../foundation/identifier/SessionID.ts"
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
+import { registerDisposer } from "../../foundation/instance/instanceRegistry.ts"
 import { makeGlobalNode } from "../../foundation/service/Node.ts"
 import { SessionError } from "../../foundation/sessionError.ts"
 import * as LocationServiceMap from "../../project/LocationServiceMap.ts"
@@ -48,6 +49,18 @@ export const layer = Layer.effect(
     })
 
     const { active, interrupt, run, wake } = yield* RunCoordinator.make({ drain })
+
+    /** Whoever waits there for an answer would wait for ever: the next services know nothing of the question. */
+    const endIn = Effect.fnUntraced(function* (directory: string) {
+      const endThere = Effect.fnUntraced(function* (sessionID: SessionID) {
+        const session = yield* store.get(sessionID)
+        if (session?.location.directory === directory) yield* interrupt(sessionID)
+      })
+      yield* Effect.forEach(yield* active, endThere, { concurrency: "unbounded", discard: true })
+    })
+    const runPromise = Effect.runPromiseWith(yield* Effect.context<never>())
+    const unregister = registerDisposer((directory) => runPromise(endIn(directory)), { endsWork: true })
+    yield* Effect.addFinalizer(() => Effect.sync(unregister))
     return SessionExecution.Service.of({ active, interrupt, resume: run, wake })
   }),
 )
