@@ -31,6 +31,8 @@ export type Agent = {
   readonly steps?: number
 }
 
+export type AgentColor = string | "primary" | "secondary" | "accent" | "success" | "warning" | "error" | "info"
+
 export type AgentConfig = {
   readonly name?: string
   readonly model?: string
@@ -64,6 +66,19 @@ export type AgentPartInput = {
   readonly type: "agent"
   readonly name: string
   readonly source?: { readonly value: string; readonly start: number; readonly end: number }
+}
+
+export type AgentV2Info = {
+  readonly id: string
+  readonly model?: ModelRef
+  readonly request: ProviderRequest
+  readonly system?: string
+  readonly description?: string
+  readonly mode: "subagent" | "primary" | "all"
+  readonly hidden: boolean
+  readonly color?: AgentColor
+  readonly steps?: number
+  readonly permissions: PermissionV2Ruleset
 }
 
 export type AssistantMessage = {
@@ -123,6 +138,15 @@ export type Command = {
   readonly template: string
   readonly subtask?: boolean
   readonly hints: ReadonlyArray<string>
+}
+
+export type CommandV2Info = {
+  readonly name: string
+  readonly template: string
+  readonly description?: string
+  readonly agent?: string
+  readonly model?: ModelRef
+  readonly subtask?: boolean
 }
 
 export type CompactionPart = {
@@ -269,6 +293,12 @@ export type Config = {
     }>
   }
 }
+
+export type ConnectionCredentialInfo = { readonly type: "credential"; readonly id: string; readonly label: string }
+
+export type ConnectionEnvInfo = { readonly type: "env"; readonly name: string }
+
+export type ConnectionInfo = ConnectionCredentialInfo | ConnectionEnvInfo
 
 export type ContentFilterError = { readonly name: "ContentFilterError"; readonly data: { readonly message: string } }
 
@@ -452,6 +482,66 @@ export type ImageAttachmentConfig = {
   readonly max_base64_bytes?: number
 }
 
+export type IntegrationAttempt = {
+  readonly attemptID: string
+  readonly url: string
+  readonly instructions: string
+  readonly mode: "auto" | "code"
+  readonly time: { readonly created: number; readonly expires: number }
+}
+
+export type IntegrationAttemptStatus =
+  | { readonly status: "pending"; readonly time: { readonly created: number; readonly expires: number } }
+  | { readonly status: "complete"; readonly time: { readonly created: number; readonly expires: number } }
+  | {
+      readonly status: "failed"
+      readonly message: string
+      readonly time: { readonly created: number; readonly expires: number }
+    }
+  | { readonly status: "expired"; readonly time: { readonly created: number; readonly expires: number } }
+
+export type IntegrationEnvMethod = { readonly type: "env"; readonly names: ReadonlyArray<string> }
+
+export type IntegrationInfo = {
+  readonly id: string
+  readonly name: string
+  readonly methods: ReadonlyArray<IntegrationMethod>
+  readonly connections: ReadonlyArray<ConnectionInfo>
+}
+
+export type IntegrationInputs = Readonly<Record<string, string>>
+
+export type IntegrationKeyMethod = { readonly type: "key"; readonly label?: string }
+
+export type IntegrationMethod = IntegrationOAuthMethod | IntegrationKeyMethod | IntegrationEnvMethod
+
+export type IntegrationOAuthMethod = {
+  readonly id: string
+  readonly type: "oauth"
+  readonly label: string
+  readonly prompts?: ReadonlyArray<IntegrationPrompt>
+}
+
+export type IntegrationPrompt = IntegrationTextPrompt | IntegrationSelectPrompt
+
+export type IntegrationSelectPrompt = {
+  readonly type: "select"
+  readonly key: string
+  readonly message: string
+  readonly options: ReadonlyArray<{ readonly label: string; readonly value: string; readonly hint?: string }>
+  readonly when?: IntegrationWhen
+}
+
+export type IntegrationTextPrompt = {
+  readonly type: "text"
+  readonly key: string
+  readonly message: string
+  readonly placeholder?: string
+  readonly when?: IntegrationWhen
+}
+
+export type IntegrationWhen = { readonly key: string; readonly op: "eq" | "neq"; readonly value: string }
+
 export type JSONSchema = Readonly<Record<string, unknown>>
 
 export type LSPStatus = {
@@ -546,7 +636,59 @@ export type Model = {
   readonly variants?: Readonly<Record<string, Readonly<Record<string, unknown>>>>
 }
 
+export type ModelApi =
+  | {
+      readonly id: string
+      readonly type: "aisdk"
+      readonly package: string
+      readonly url?: string
+      readonly settings?: Readonly<Record<string, unknown>>
+    }
+  | {
+      readonly id: string
+      readonly type: "native"
+      readonly url?: string
+      readonly settings: Readonly<Record<string, unknown>>
+    }
+
+export type ModelCapabilities = {
+  readonly tools: boolean
+  readonly input: ReadonlyArray<string>
+  readonly output: ReadonlyArray<string>
+}
+
+export type ModelCost = {
+  readonly tier?: { readonly type: "context"; readonly size: number }
+  readonly input: number
+  readonly output: number
+  readonly cache: { readonly read: number; readonly write: number }
+}
+
 export type ModelRef = { readonly id: string; readonly providerID: string; readonly variant?: string }
+
+export type ModelV2Info = {
+  readonly id: string
+  readonly providerID: string
+  readonly family?: string
+  readonly name: string
+  readonly api: ModelApi
+  readonly capabilities: ModelCapabilities
+  readonly request: {
+    readonly headers: Readonly<Record<string, string>>
+    readonly body: Readonly<Record<string, unknown>>
+    readonly variant?: string
+  }
+  readonly variants: ReadonlyArray<{
+    readonly id: string
+    readonly headers: Readonly<Record<string, string>>
+    readonly body: Readonly<Record<string, unknown>>
+  }>
+  readonly time: { readonly released: number }
+  readonly cost: ReadonlyArray<ModelCost>
+  readonly status: "alpha" | "beta" | "deprecated" | "active"
+  readonly enabled: boolean
+  readonly limit: { readonly context: number; readonly input?: number; readonly output: number }
+}
 
 export type OutputFormat = OutputFormatText | OutputFormatJsonSchema
 
@@ -619,6 +761,39 @@ export type PermissionRuleConfig = PermissionActionConfig | PermissionObjectConf
 
 export type PermissionRuleset = ReadonlyArray<PermissionRule>
 
+export type PermissionSavedInfo = {
+  readonly id: string
+  readonly projectID: string
+  readonly action: string
+  readonly resource: string
+}
+
+export type PermissionV2AskResult = { readonly id: string; readonly effect: PermissionV2Effect }
+
+export type PermissionV2Effect = "allow" | "deny" | "ask"
+
+export type PermissionV2Reply = "once" | "always" | "reject"
+
+export type PermissionV2Request = {
+  readonly id: string
+  readonly sessionID: string
+  readonly action: string
+  readonly resources: ReadonlyArray<string>
+  readonly save?: ReadonlyArray<string>
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly source?: PermissionV2Source
+}
+
+export type PermissionV2Rule = {
+  readonly action: string
+  readonly resource: string
+  readonly effect: PermissionV2Effect
+}
+
+export type PermissionV2Ruleset = ReadonlyArray<PermissionV2Rule>
+
+export type PermissionV2Source = { readonly type: "tool"; readonly messageID: string; readonly callID: string }
+
 export type Project = {
   readonly id: string
   readonly worktree: string
@@ -680,6 +855,15 @@ export type Provider = {
   readonly options: Readonly<Record<string, unknown>>
   readonly models: Readonly<Record<string, Model>>
 }
+
+export type ProviderAISDK = {
+  readonly type: "aisdk"
+  readonly package: string
+  readonly url?: string
+  readonly settings?: Readonly<Record<string, unknown>>
+}
+
+export type ProviderApi = ProviderAISDK | ProviderNative
 
 export type ProviderApiInfo = {
   readonly id: string
@@ -819,6 +1003,26 @@ export type ProviderModalities = {
   readonly pdf: boolean
 }
 
+export type ProviderNative = {
+  readonly type: "native"
+  readonly url?: string
+  readonly settings: Readonly<Record<string, unknown>>
+}
+
+export type ProviderRequest = {
+  readonly headers: Readonly<Record<string, string>>
+  readonly body: Readonly<Record<string, unknown>>
+}
+
+export type ProviderV2Info = {
+  readonly id: string
+  readonly integrationID?: string
+  readonly name: string
+  readonly disabled?: boolean
+  readonly api: ProviderApi
+  readonly request: ProviderRequest
+}
+
 export type Pty = {
   readonly id: string
   readonly title: string
@@ -855,6 +1059,29 @@ export type QuestionRequest = {
 
 export type QuestionTool = { readonly messageID: string; readonly callID: string }
 
+export type QuestionV2Answer = ReadonlyArray<string>
+
+export type QuestionV2Info = {
+  readonly question: string
+  readonly header: string
+  readonly options: ReadonlyArray<QuestionV2Option>
+  readonly multiple?: boolean
+  readonly custom?: boolean
+}
+
+export type QuestionV2Option = { readonly label: string; readonly description: string }
+
+export type QuestionV2Reply = { readonly answers: ReadonlyArray<QuestionV2Answer> }
+
+export type QuestionV2Request = {
+  readonly id: string
+  readonly sessionID: string
+  readonly questions: ReadonlyArray<QuestionV2Info>
+  readonly tool?: QuestionV2Tool
+}
+
+export type QuestionV2Tool = { readonly messageID: string; readonly callID: string }
+
 export type Range = {
   readonly start: { readonly line: number; readonly character: number }
   readonly end: { readonly line: number; readonly character: number }
@@ -869,6 +1096,31 @@ export type ReasoningPart = {
   readonly metadata?: Readonly<Record<string, unknown>>
   readonly time: { readonly start: number; readonly end?: number }
 }
+
+export type ReferenceGitSource = {
+  readonly type: "git"
+  readonly repository: string
+  readonly branch?: string
+  readonly description?: string
+  readonly hidden?: boolean
+}
+
+export type ReferenceInfo = {
+  readonly name: string
+  readonly path: string
+  readonly description?: string
+  readonly hidden?: boolean
+  readonly source: ReferenceSource
+}
+
+export type ReferenceLocalSource = {
+  readonly type: "local"
+  readonly path: string
+  readonly description?: string
+  readonly hidden?: boolean
+}
+
+export type ReferenceSource = ReferenceLocalSource | ReferenceGitSource
 
 export type ResourceSource = {
   readonly text: FilePartSourceText
@@ -1642,6 +1894,14 @@ export type ShellItem = { readonly path: string; readonly name: string; readonly
 export type Skill = {
   readonly name: string
   readonly description?: string
+  readonly location: string
+  readonly content: string
+}
+
+export type SkillV2Info = {
+  readonly name: string
+  readonly description?: string
+  readonly slash?: boolean
   readonly location: string
   readonly content: string
 }
@@ -2422,6 +2682,11 @@ export const operations = {
       { readonly location?: { readonly directory?: string; readonly workspace?: string } },
       LocationInfo
     >("GET", "/api/location"),
+    /** List agents */
+    agentList: operation<
+      { readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      { readonly location: LocationInfo; readonly data: ReadonlyArray<AgentV2Info> }
+    >("GET", "/api/agent"),
     /** Get session */
     sessionGet: operation<{ readonly sessionID: string }, { readonly data: SessionV2Info }>(
       "GET",
@@ -2515,6 +2780,127 @@ export const operations = {
       },
       SessionMessagesResponse
     >("GET", "/api/session/{sessionID}/message"),
+    /** List models */
+    modelList: operation<
+      { readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      { readonly location: LocationInfo; readonly data: ReadonlyArray<ModelV2Info> }
+    >("GET", "/api/model"),
+    /** List providers */
+    providerList: operation<
+      { readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      { readonly location: LocationInfo; readonly data: ReadonlyArray<ProviderV2Info> }
+    >("GET", "/api/provider"),
+    /** Get provider */
+    providerGet: operation<
+      { readonly providerID: string; readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      { readonly location: LocationInfo; readonly data: ProviderV2Info }
+    >("GET", "/api/provider/{providerID}"),
+    /** List integrations */
+    integrationList: operation<
+      { readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      { readonly location: LocationInfo; readonly data: ReadonlyArray<IntegrationInfo> }
+    >("GET", "/api/integration"),
+    /** Get integration */
+    integrationGet: operation<
+      {
+        readonly integrationID: string
+        readonly location?: { readonly directory?: string; readonly workspace?: string }
+      },
+      { readonly location: LocationInfo; readonly data?: IntegrationInfo }
+    >("GET", "/api/integration/{integrationID}"),
+    /** Connect with key */
+    integrationConnectKey: operation<
+      {
+        readonly integrationID: string
+        readonly location?: { readonly directory?: string; readonly workspace?: string }
+      } & { readonly key: string; readonly label?: string },
+      object
+    >("POST", "/api/integration/{integrationID}/connect/key", ["location"]),
+    /** Begin OAuth connection */
+    integrationConnectOauth: operation<
+      {
+        readonly integrationID: string
+        readonly location?: { readonly directory?: string; readonly workspace?: string }
+      } & { readonly methodID: string; readonly inputs: IntegrationInputs; readonly label?: string },
+      { readonly location: LocationInfo; readonly data: IntegrationAttempt }
+    >("POST", "/api/integration/{integrationID}/connect/oauth", ["location"]),
+    /** Get OAuth attempt status */
+    integrationAttemptStatus: operation<
+      { readonly attemptID: string; readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      { readonly location: LocationInfo; readonly data: IntegrationAttemptStatus }
+    >("GET", "/api/integration/attempt/{attemptID}"),
+    /** Cancel OAuth connection */
+    integrationAttemptCancel: operation<
+      { readonly attemptID: string; readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      object
+    >("DELETE", "/api/integration/attempt/{attemptID}"),
+    /** Complete OAuth connection */
+    integrationAttemptComplete: operation<
+      {
+        readonly attemptID: string
+        readonly location?: { readonly directory?: string; readonly workspace?: string }
+      } & { readonly code?: string },
+      object
+    >("POST", "/api/integration/attempt/{attemptID}/complete", ["location"]),
+    /** Update credential */
+    credentialUpdate: operation<
+      {
+        readonly credentialID: string
+        readonly location?: { readonly directory?: string; readonly workspace?: string }
+      } & { readonly label: string },
+      object
+    >("PATCH", "/api/credential/{credentialID}", ["location"]),
+    /** Remove credential */
+    credentialRemove: operation<
+      {
+        readonly credentialID: string
+        readonly location?: { readonly directory?: string; readonly workspace?: string }
+      },
+      object
+    >("DELETE", "/api/credential/{credentialID}"),
+    /** List pending permission requests */
+    permissionRequestList: operation<
+      { readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      { readonly location: LocationInfo; readonly data: ReadonlyArray<PermissionV2Request> }
+    >("GET", "/api/permission/request"),
+    /** List saved permissions */
+    permissionSavedList: operation<
+      { readonly location?: { readonly directory?: string; readonly workspace?: string }; readonly projectID?: string },
+      { readonly data: ReadonlyArray<PermissionSavedInfo> }
+    >("GET", "/api/permission/saved"),
+    /** Remove saved permission */
+    permissionSavedRemove: operation<{ readonly id: string }, object>("DELETE", "/api/permission/saved/{id}"),
+    /** Create permission request */
+    sessionPermissionCreate: operation<
+      { readonly sessionID: string } & {
+        readonly id?: string
+        readonly action: string
+        readonly resources: ReadonlyArray<string>
+        readonly save?: ReadonlyArray<string>
+        readonly metadata?: Readonly<Record<string, unknown>>
+        readonly source?: PermissionV2Source
+        readonly agent?: string
+      },
+      { readonly data: PermissionV2AskResult }
+    >("POST", "/api/session/{sessionID}/permission"),
+    /** List session permission requests */
+    sessionPermissionList: operation<
+      { readonly sessionID: string },
+      { readonly data: ReadonlyArray<PermissionV2Request> }
+    >("GET", "/api/session/{sessionID}/permission"),
+    /** Get permission request */
+    sessionPermissionGet: operation<
+      { readonly sessionID: string; readonly requestID: string },
+      { readonly data: PermissionV2Request }
+    >("GET", "/api/session/{sessionID}/permission/{requestID}"),
+    /** Reply to pending permission request */
+    sessionPermissionReply: operation<
+      { readonly sessionID: string; readonly requestID: string } & {
+        readonly reply: PermissionV2Reply
+        readonly message?: string
+      },
+      object
+    >("POST", "/api/session/{sessionID}/permission/{requestID}/reply"),
     /** List directory */
     fsList: operation<
       { readonly location?: { readonly directory?: string; readonly workspace?: string }; readonly path?: string },
@@ -2530,6 +2916,41 @@ export const operations = {
       },
       { readonly location: LocationInfo; readonly data: ReadonlyArray<FileSystemEntry> }
     >("GET", "/api/fs/find"),
+    /** List commands */
+    commandList: operation<
+      { readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      { readonly location: LocationInfo; readonly data: ReadonlyArray<CommandV2Info> }
+    >("GET", "/api/command"),
+    /** List skills */
+    skillList: operation<
+      { readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      { readonly location: LocationInfo; readonly data: ReadonlyArray<SkillV2Info> }
+    >("GET", "/api/skill"),
+    /** List session question requests */
+    sessionQuestionList: operation<{ readonly sessionID: string }, { readonly data: ReadonlyArray<QuestionV2Request> }>(
+      "GET",
+      "/api/session/{sessionID}/question",
+    ),
+    /** Reply to pending question request */
+    sessionQuestionReply: operation<
+      { readonly sessionID: string; readonly requestID: string } & QuestionV2Reply,
+      object
+    >("POST", "/api/session/{sessionID}/question/{requestID}/reply"),
+    /** Reject pending question request */
+    sessionQuestionReject: operation<{ readonly sessionID: string; readonly requestID: string }, object>(
+      "POST",
+      "/api/session/{sessionID}/question/{requestID}/reject",
+    ),
+    /** List pending question requests */
+    questionRequestList: operation<
+      { readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      { readonly location: LocationInfo; readonly data: ReadonlyArray<QuestionV2Request> }
+    >("GET", "/api/question/request"),
+    /** List references */
+    referenceList: operation<
+      { readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      { readonly location: LocationInfo; readonly data: ReadonlyArray<ReferenceInfo> }
+    >("GET", "/api/reference"),
     /** Read file */
     fsRead: operation<
       { readonly path: string; readonly location?: { readonly directory?: string; readonly workspace?: string } },

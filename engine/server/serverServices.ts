@@ -25,6 +25,7 @@ import * as SessionRevert from "../loop/SessionRevert.ts"
 import * as SessionShare from "../share/SessionShare.ts"
 import * as ToolRegistry from "../tool/ToolRegistry.ts"
 import * as MCP from "../mcp/MCP.ts"
+import * as PermissionSaved from "../permission/next/PermissionSaved.ts"
 import * as Plugin from "../plugin/Plugin.ts"
 import * as Installation from "../package/installation/Installation.ts"
 import * as Permission from "../permission/Permission.ts"
@@ -68,6 +69,7 @@ export const serverServices = LayerNode.group([
   LocationServiceMap.node,
   MCP.node,
   Permission.node,
+  PermissionSaved.node,
   Plugin.node,
   Project.node,
   ProjectV2.node,

@@ -22,7 +22,7 @@ const openDescribed = async () => {
 
 /** These have no end, end or change everything, or want a path or a place of another kind. */
 const skipped =
-  /events?$|subscribe|dispose|initGit|file\.list|control\.next|v2\.fs\.|v2\.session\.(create|list)/
+  /events?$|subscribe|dispose|initGit|file\.list|control\.next|v2\.fs\.|v2\.session\.(create|list)|v2\.integration/
 
 it("every request that the published document describes fits its route", async () => {
   const { engine, requests, send } = await openDescribed()

@@ -57,7 +57,9 @@ export const featureDefinitions = Event.inventory(
   ...referenceDefinitions,
   ...PermissionV2.Definitions,
   ...pluginDefinitions,
+  ProjectEvent.DirectoriesUpdated,
   FileEvent.Updated,
+  ...PtyInfo.Definitions,
   ...QuestionV2.Definitions,
 )
 
@@ -81,7 +83,6 @@ export const Definitions: ReadonlyArray<Event.Definition> = Event.inventory(
   ...WorktreeEvent.Definitions,
   ...Workspace.Definitions,
   ...InstallationEvent.Definitions,
-  ...PtyInfo.Definitions,
   ...SessionStatus.Definitions,
   ...Question.Definitions,
   ...Compaction.Definitions,

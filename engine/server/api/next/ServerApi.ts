@@ -5,13 +5,41 @@ import { AdmissionMiddleware } from "./AdmissionMiddleware.ts"
 import { EventGroup } from "./event/EventApi.ts"
 import { FileSystemGroup } from "./files/FileSystemApi.ts"
 import { HealthGroup } from "./health/HealthApi.ts"
-import { LocationGroup } from "./catalog/CatalogApi.ts"
+import {
+  AgentGroup,
+  CommandGroup,
+  LocationGroup,
+  ModelGroup,
+  ProviderGroup,
+  ReferenceGroup,
+  SkillGroup,
+} from "./catalog/CatalogApi.ts"
+import { CredentialGroup, IntegrationGroup } from "./integration/IntegrationApi.ts"
+import { PermissionGroup } from "./permission/PermissionApi.ts"
+import { QuestionGroup } from "./question/QuestionApi.ts"
 import { MessageGroup } from "./session/MessageApi.ts"
 import { SessionGroup } from "./session/SessionApi.ts"
 
 /** The newer generation of routes, through which other programs run sessions. */
 export class ServerApi extends HttpApi.make("server")
-  .add(HealthGroup, LocationGroup, SessionGroup, MessageGroup, FileSystemGroup, EventGroup)
+  .add(
+    HealthGroup,
+    LocationGroup,
+    AgentGroup,
+    SessionGroup,
+    MessageGroup,
+    ModelGroup,
+    ProviderGroup,
+    IntegrationGroup,
+    CredentialGroup,
+    PermissionGroup,
+    FileSystemGroup,
+    CommandGroup,
+    SkillGroup,
+    EventGroup,
+    QuestionGroup,
+    ReferenceGroup,
+  )
   .middleware(AdmissionMiddleware)
   .middleware(SchemaErrorMiddleware)
   .annotateMerge(
