@@ -100,14 +100,16 @@ layer(services)("clients of sessions", (it) => {
         const directory = AbsolutePath.make(folder)
         const made = yield* Effect.forEach(Array.from({ length: 7 }), () => create(folder))
         yield* db.run("UPDATE session SET time_created = 5 WHERE directory = ?", [folder])
-        yield* db.run("UPDATE session SET revert = '{\"messageID\":1}' WHERE id = ?", [made[3]!.id])
+        // More damaged ones than a page is long.
+        const damaged = made.slice(2, 5).map(({ id }): string => id)
+        for (const id of damaged) yield* db.run("UPDATE session SET revert = '{\"messageID\":1}' WHERE id = ?", [id])
         const pages: Array<ReadonlyArray<string>> = []
         let page = yield* use.list({ directory, limit: 2 })
         while (page.length > 0) {
           pages.push(page.map(({ id }) => id))
           page = yield* use.list({ directory, limit: 2, anchor: { id: page.at(-1)!.id, time: 5, direction: "next" } })
         }
-        const expected = made.map(({ id }): string => id).filter((id) => id !== made[3]!.id)
+        const expected = made.map(({ id }): string => id).filter((id) => !damaged.includes(id))
         assert.sameMembers(pages.flat(), expected)
         const second = SessionID.make(pages[1]![0]!)
         const back = yield* use.list({ directory, limit: 2, anchor: { id: second, time: 5, direction: "previous" } })

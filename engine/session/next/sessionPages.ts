@@ -6,11 +6,11 @@ import { AbsolutePath } from "../../foundation/database/storedPath.ts"
 import { SessionMessageTable, SessionTable } from "../../foundation/database/tables/session.ts"
 import { optionalOmitted } from "../../foundation/event/optionalOmitted.ts"
 import { ProjectID } from "../../foundation/identifier/ProjectID.ts"
-import type { SessionID } from "../../foundation/identifier/SessionID.ts"
+import { SessionID } from "../../foundation/identifier/SessionID.ts"
 import { WorkspaceID } from "../../foundation/identifier/WorkspaceID.ts"
 import * as SessionHistory from "./SessionHistory.ts"
 import type * as SessionMessage from "./SessionMessage.ts"
-import { ListAnchor } from "./SessionSchema.ts"
+import { type Info, ListAnchor } from "./SessionSchema.ts"
 import * as SessionStore from "./SessionStore.ts"
 
 const { String, Struct } = Schema
@@ -53,31 +53,42 @@ const wayOf = (order: Order = "desc", direction: Direction = "next") => {
 
 const { id, time_created } = SessionTable
 
-export const listSessions = Effect.fnUntraced(function* (db: QueryBuilder, input: ListInput = {}) {
-  const { workspaceID, search, limit, order, anchor } = input
-  const { beyond, by, arranged } = wayOf(order, anchor?.direction)
-  const query = db
-    .select()
-    .from(SessionTable)
-    .where(
-      and(
-        "directory" in input ? eq(SessionTable.directory, input.directory) : undefined,
-        "project" in input ? eq(SessionTable.project_id, input.project) : undefined,
-        workspaceID ? eq(SessionTable.workspace_id, workspaceID) : undefined,
-        search ? like(SessionTable.title, `%${search}%`) : undefined,
-        anchor && or(beyond(time_created, anchor.time), and(eq(time_created, anchor.time), beyond(id, anchor.id))),
-      ),
-    )
-    .orderBy(by(time_created), by(id))
-  const rows = arranged(yield* limit === undefined ? query : query.limit(limit))
-  // One damaged row costs nobody the others.
-  const sessions = yield* Effect.forEach(rows, (row) =>
-    SessionStore.fromRow(row).pipe(
-      Effect.tapError(({ message }) => Effect.logWarning("session can't be read", { sessionID: row.id, message })),
-      Effect.orElseSucceed(() => undefined),
-    ),
+/** Nothing for a damaged row, which costs nobody the others. */
+const readSession = (row: typeof SessionTable.$inferSelect) =>
+  SessionStore.fromRow(row).pipe(
+    Effect.tapError(({ message }) => Effect.logWarning("session can't be read", { sessionID: row.id, message })),
+    Effect.orElseSucceed(() => undefined),
   )
-  return sessions.filter((session) => session !== undefined)
+
+export const listSessions = Effect.fnUntraced(function* (db: QueryBuilder, input: ListInput = {}) {
+  const { workspaceID, search, limit, order } = input
+  const direction = input.anchor?.direction ?? "next"
+  const { beyond, by, arranged } = wayOf(order, direction)
+  const sessions: Array<Info> = []
+  let { anchor } = input
+  while (true) {
+    const query = db
+      .select()
+      .from(SessionTable)
+      .where(
+        and(
+          "directory" in input ? eq(SessionTable.directory, input.directory) : undefined,
+          "project" in input ? eq(SessionTable.project_id, input.project) : undefined,
+          workspaceID ? eq(SessionTable.workspace_id, workspaceID) : undefined,
+          search ? like(SessionTable.title, `%${search}%`) : undefined,
+          anchor && or(beyond(time_created, anchor.time), and(eq(time_created, anchor.time), beyond(id, anchor.id))),
+        ),
+      )
+      .orderBy(by(time_created), by(id))
+    const wanted = limit === undefined ? undefined : limit - sessions.length
+    const rows = yield* wanted === undefined ? query : query.limit(wanted)
+    const read = yield* Effect.forEach(rows, readSession)
+    sessions.push(...read.filter((session) => session !== undefined))
+    const last = rows.at(-1)
+    // An empty page would tell a client that it has met everything.
+    if (!last || wanted === undefined || rows.length < wanted || sessions.length === limit) return arranged(sessions)
+    anchor = { id: SessionID.make(last.id), time: last.time_created, direction }
+  }
 }, Effect.orDie)
 
 const { seq, session_id } = SessionMessageTable
