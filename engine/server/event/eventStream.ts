@@ -37,7 +37,11 @@ export const eventStream = <E>(events: Stream.Stream<Event.Envelope, E>) =>
       const forget = beforeStop(() => resume(Effect.void))
       return Effect.sync(forget)
     })
-    const body = Stream.mapEffect(events, writeOrSkip).pipe(
+    const body = events.pipe(
+      // A client that lags behind gets all that waits for it at once.
+      Stream.mapArrayEffect((waiting) =>
+        Effect.map(Effect.forEach(waiting, writeOrSkip), (texts) => [texts.join("")] as const),
+      ),
       Stream.merge(heartbeats, { haltStrategy: "left" }),
       Stream.interruptWhen(stopped),
       Stream.encodeText,
