@@ -85,10 +85,12 @@ it("a server that stops ends its event streams at once", async () => {
   await using engine = await openServer()
   const client = engine.clientIn(engine.folder())
   const streams = await Promise.all(Array.from({ length: 10 }, () => follow(client)))
+  const newer = await fetch(`${engine.baseUrl}/api/event`)
   const start = performance.now()
   await engine.listener.stop()
   expect(performance.now() - start).toBeLessThan(900)
   expect(await Promise.all(streams.map((stream) => stream.next()))).toEqual(Array(10).fill({ done: true }))
+  expect(await newer.text()).toContain("server.connected")
   expect(engine.server.url()).toBeUndefined()
 })
 
