@@ -24,7 +24,8 @@ export function Markdown(props: MarkdownProps) {
   const rendered = createRenderedBlocks(props, owner, renderer.render)
   const drawing = createBlockDrawing(labels, renderer.disposeCode)
 
-  createEffect(() => [rendered.blocks(), labels()] as const, drawing.draw)
+  createEffect(rendered.blocks, drawing.draw)
+  createEffect(labels, drawing.label)
   onSettled(() => () => {
     drawing.end()
     rendered.end()

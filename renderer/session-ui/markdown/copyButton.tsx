@@ -45,7 +45,15 @@ export const createCopyButton = (initial: CopyLabels): HTMLElement => {
   host.dataset["slot"] = copyButtonSlot
   const [labels, setLabels] = createSignal(initial)
   const [copied, setCopied] = createSignal(false)
-  const dispose = render(() => <MarkdownCopyButton labels={labels()} copied={copied()} />, host)
+  let end: (() => void) | undefined
+  // A text may bring hundreds of them at once, and nobody sees a button before the pointer is there.
+  const start = requestIdleCallback(() => {
+    end = render(() => <MarkdownCopyButton labels={labels()} copied={copied()} />, host)
+  })
+  const dispose = () => {
+    cancelIdleCallback(start)
+    end?.()
+  }
   copyButtonState.set(host, { setLabels, setCopied, dispose })
   return host
 }

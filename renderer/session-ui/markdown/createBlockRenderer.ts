@@ -40,18 +40,17 @@ const highlight = async (text: string, language: string, key: string, complete: 
   }
 }
 
-/** Renders the blocks of one view. Whatever has been rendered before is taken from there. */
+/** Renders the blocks of one view. What has been rendered before stays the same block, which isn't drawn again. */
 export const createBlockRenderer = (owner: string) => {
-  const completedCode = new Map<string, RenderedCode>()
+  /** By their keys. */
+  const finished = new Map<string, RenderedBlock>()
 
   const renderCode = async (block: ProjectedBlock, key: string): Promise<RenderedCode> => {
     const { raw, src, language: wanted = "text", complete = false } = block
-    const known = completedCode.get(key)
-    if (complete && known?.raw === raw) return known
     const { language, generation, stable, unstable, isHighlighted } = await highlight(src, wanted, key, complete)
     const hash = String(raw.length)
     const rendered = { key, mode: "code", raw, hash, complete, language, generation, stable, unstable } as const
-    if (complete && isHighlighted) completedCode.set(key, rendered)
+    if (complete && isHighlighted) finished.set(key, rendered)
     return rendered
   }
 
@@ -69,8 +68,12 @@ export const createBlockRenderer = (owner: string) => {
     const renderBlock = async (block: ProjectedBlock, index: number): Promise<RenderedBlock> => {
       const { raw, src, mode } = block
       const key = markdownBlockKey(owner, cacheKey, index, mode)
+      const known = finished.get(key)
+      if (known?.raw === raw && known.mode === mode && (mode !== "code" || block.complete)) return known
       if (mode === "code") return renderCode(block, key)
-      return { key, mode, raw, ...(await renderHtml(raw, src, markdownCacheKey(base, index, mode))) }
+      const rendered = { key, mode, raw, ...(await renderHtml(raw, src, markdownCacheKey(base, index, mode))) }
+      finished.set(key, rendered)
+      return rendered
     }
     try {
       return { text, blocks: await Promise.all(blocks.map(renderBlock)) }
@@ -82,7 +85,7 @@ export const createBlockRenderer = (owner: string) => {
   return {
     render,
     disposeCode: (key: string): void => {
-      completedCode.delete(key)
+      finished.delete(key)
       disposeStreamingCode(key)
     },
   }

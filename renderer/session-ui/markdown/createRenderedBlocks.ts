@@ -29,6 +29,8 @@ const project = async (owner: string, text: string, live: boolean): Promise<Mark
   }
 }
 
+const nextFrame = async () => new Promise((resolve) => requestAnimationFrame(resolve))
+
 /** What there is to show of a text at every moment, while the newest is being rendered. */
 export const createRenderedBlocks = (source: Source, owner: string, render: Render) => {
   const text = () => source.text ?? ""
@@ -40,7 +42,7 @@ export const createRenderedBlocks = (source: Source, owner: string, render: Rend
   let isRendering = false
   let waiting: MarkdownProjection | undefined
 
-  // One rendering at a time, then the newest text: while that keeps coming, none would be finished otherwise.
+  // One rendering at a time and in a frame, then the newest text: while that keeps coming, none would be finished otherwise.
   const renderNext = async () => {
     if (isRendering) return
     isRendering = true
@@ -48,6 +50,7 @@ export const createRenderedBlocks = (source: Source, owner: string, render: Rend
       const next: MarkdownProjection = waiting
       waiting = undefined
       setResult(await render(next, source.cacheKey))
+      await nextFrame()
     }
     isRendering = false
   }

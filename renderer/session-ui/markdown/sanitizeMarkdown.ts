@@ -42,16 +42,19 @@ sanitizer.addHook("uponSanitizeAttribute", (_, data) => {
   if (data.attrName === "style" && !harmlessStyle.test(data.attrValue)) data.keepAttr = false
 })
 
+sanitizer.setConfig({
+  ALLOWED_TAGS: wordsIn(tags),
+  ALLOWED_ATTR: wordsIn(attributes),
+  ADD_URI_SAFE_ATTR: ["type", "start", "align"],
+  ALLOWED_URI_REGEXP: /^(?:https?:|mailto:|#)/i,
+  ALLOW_DATA_ATTR: false,
+  RETURN_DOM_FRAGMENT: true,
+})
+
 /** Leaves of a model's HTML what markdown is made of. */
 export const sanitizeMarkdown = (html: string): string => {
-  const content = sanitizer.sanitize(html, {
-    ALLOWED_TAGS: wordsIn(tags),
-    ALLOWED_ATTR: wordsIn(attributes),
-    ADD_URI_SAFE_ATTR: ["type", "start", "align"],
-    ALLOWED_URI_REGEXP: /^(?:https?:|mailto:|#)/i,
-    ALLOW_DATA_ATTR: false,
-    RETURN_DOM_FRAGMENT: true,
-  })!
+  // It returns what its settings ask for, which its types don't know.
+  const content = sanitizer.sanitize(html) as unknown as DocumentFragment
   for (const field of content.querySelectorAll("input:not([type=checkbox])")) field.remove()
   for (const picture of content.querySelectorAll("img")) pictureAsLink(picture)
   for (const link of content.querySelectorAll("a")) openOutside(link)
