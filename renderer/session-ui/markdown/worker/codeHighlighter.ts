@@ -19,6 +19,8 @@ interface Progress {
 
 const plain = "text"
 
+/** Nobody reads the colours of a longer line, which would keep the worker and the page busy for seconds. */
+const longestLine = 5000
 let highlighter: Promise<HighlighterCore> | undefined
 
 const getHighlighter = () =>
@@ -49,6 +51,7 @@ const tokenize = async (code: string, language: string, grammarState?: GrammarSt
   const { tokens: lines, grammarState: grammar } = (await getHighlighter()).codeToTokens(code.replace(/\r?\n$/, ""), {
     lang: language,
     theme: TessaretTheme.name,
+    tokenizeMaxLineLength: longestLine,
     ...(grammarState && { grammarState }),
   })
   const tokens = lines.flatMap((line, index): readonly CodeToken[] => [

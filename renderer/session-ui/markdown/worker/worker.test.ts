@@ -71,6 +71,17 @@ it("highlights code that grows as it does the whole, and its tokens spell the co
   expect((await blocks.highlight({ ...request, key: "b", text: code, complete: true })).reset).toBe(true)
 })
 
+it("leaves very long lines without colours, and colours those below", async () => {
+  const line = "const a = 1;".repeat(1000)
+  const text = `${line}\nconst b = 2`
+  const request = { type: "highlight", id: 1, key: "a", language: "ts", text, complete: true } as const
+  const [long, , next] = (await createStreamingHighlighter().highlight(request)).stable
+  expect([long, next]).toEqual([
+    [line, ""],
+    ["const", "color:var(--syntax-keyword)"],
+  ])
+})
+
 it("names the language of code, and shows one that nobody knows as it is", async () => {
   expect(await renderMarkdown('```nolang"\n<b>\n```')).toBe(
     '<pre class="shiki Tessaret"><code class="language-nolang&quot;">&lt;b&gt;</code></pre>\n',
