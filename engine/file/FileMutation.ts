@@ -6,9 +6,9 @@ import { Context, Effect, Layer, Schema } from "effect"
 import type { PlatformError, SystemErrorTag } from "effect/PlatformError"
 import { dirname } from "node:path"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
-import * as KeyedMutex from "../foundation/lock/KeyedMutex.ts"
 import { makeLocationNode } from "../foundation/service/Node.ts"
 import { serviceUse } from "../foundation/service/serviceUse.ts"
+import { fileLocks } from "./fileLocks.ts"
 import type { Target } from "./LocationMutation.ts"
 
 type Content = string | Uint8Array
@@ -88,7 +88,6 @@ export const locationLayer = Layer.effect(
   Service,
   Effect.gen(function* () {
     const files = yield* FSUtil.Service
-    const locks = KeyedMutex.makeUnsafe()
 
     const change = <E>(
       operation: Result["operation"],
@@ -97,7 +96,7 @@ export const locationLayer = Layer.effect(
     ): Effect.Effect<Result, E> =>
       Effect.suspend(() => work(canonical)).pipe(
         Effect.uninterruptible,
-        locks.withLock(canonical),
+        fileLocks.withLock(canonical),
         Effect.map((existed) => ({ operation, target: canonical, resource, existed })),
       )
 

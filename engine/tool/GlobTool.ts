@@ -8,9 +8,9 @@ import * as Tool from "./Tool.ts"
 
 const limit = 100
 
-const toModelOutput = (files: ReadonlyArray<string>, truncated: boolean) => {
+export const listFiles = (files: ReadonlyArray<string>, truncated: boolean) => {
   if (files.length === 0) return "No files found"
-  const note = `(Results are truncated: showing first ${limit} results. Consider using a more specific path or pattern.)`
+  const note = `(Results are truncated: showing first ${files.length} results. Consider using a more specific path or pattern.)`
   return [...files, ...(truncated ? ["", note] : [])].join("\n")
 }
 
@@ -41,7 +41,7 @@ export const GlobTool = Tool.define(
         const truncated = found.length === limit
         return {
           title: relative(worktree, cwd),
-          output: toModelOutput(
+          output: listFiles(
             found.map((entry) => join(cwd, entry.path)),
             truncated,
           ),

@@ -14,7 +14,7 @@ import * as Tool from "./Tool.ts"
 const limit = 100
 
 /** The matches of each file below its path. */
-const listMatches = (matches: ReadonlyArray<Match>, directory: string, truncated: boolean) => {
+export const listMatches = (matches: ReadonlyArray<Match>, directory: string, truncated: boolean) => {
   if (matches.length === 0) return ["No files found"]
   const lines = matches.flatMap(({ entry, line, text }, index) => {
     const isNext = entry.path !== matches[index - 1]?.entry.path

@@ -3,28 +3,11 @@ import { Effect, Schema } from "effect"
 import * as Ripgrep from "../file/ripgrep/Ripgrep.ts"
 import * as Skill from "../file/skill/Skill.ts"
 import { text } from "../prompt/text.ts"
+import { fileLine, frameSkill } from "./frameSkill.ts"
 import * as Tool from "./Tool.ts"
 
 /** Enough for the model to see what kind of files a skill brings. */
 const mostFiles = 10
-
-/** A skill as a model reads it. */
-export const toModelOutput = ({ name, content, location }: Skill.Info, files: ReadonlyArray<string>): string =>
-  [
-    `<skill_content name="${name}">`,
-    `# Skill: ${name}`,
-    "",
-    content.trim(),
-    "",
-    `Base directory for this skill: ${dirname(location)}`,
-    "Relative paths in this skill (e.g., scripts/, reference/) are relative to this base directory.",
-    "Note: file list is sampled.",
-    "",
-    "<skill_files>",
-    files.map((file) => `<file>${file}</file>`).join("\n"),
-    "</skill_files>",
-    "</skill_content>",
-  ].join("\n")
 
 export const SkillTool = Tool.define(
   "skill",
@@ -48,9 +31,10 @@ export const SkillTool = Tool.define(
       execute: Effect.fnUntraced(function* ({ name }, { ask, abort }) {
         const skill = yield* skills.require(name)
         yield* ask({ permission: "skill", patterns: [name], always: [name], metadata: {} })
+        const files = yield* filesOf(skill, abort)
         return {
           title: `Loaded skill: ${name}`,
-          output: toModelOutput(skill, yield* filesOf(skill, abort)),
+          output: frameSkill(skill, files.length > 0 ? files.map(fileLine) : [""]),
           metadata: { name, dir: dirname(skill.location) },
         }
       }),

@@ -30,6 +30,8 @@ export const Parameters = Schema.Struct({
   }),
 })
 
+export const NO_RESULTS = "No search results found. Please try a different query."
+
 export const webSearchModelName = (extra: Tool.Extra | undefined): string | undefined => {
   const { api, id } = extra?.model ?? {}
   return (api?.id ?? id)?.slice(0, 100)
@@ -63,11 +65,11 @@ export const WebSearchTool = Tool.define(
         const call =
           provider === "exa"
             ? exaCall(input, exaKey)
-            : parallelCall(input, { sessionID, model: webSearchModelName(extra) })
+            : parallelCall(input, { sessionID, model: webSearchModelName(extra), key: keyFrom("PARALLEL_API_KEY") })
         const found = yield* Effect.raceFirst(callWebSearch(http, call), waitForAbort(abort))
         return {
           title: `${label}: ${query}`,
-          output: found ?? "No search results found. Please try a different query.",
+          output: found ?? NO_RESULTS,
           metadata: { provider },
         }
       }),

@@ -38,6 +38,10 @@ export interface Interface {
   readonly ask: (input: AssertInput) => Effect.Effect<AskResult, SessionNotFoundError>
   /** Returns when the work may begin. A rejection without a word is a defect, which ends the turn. */
   readonly assert: (input: AssertInput) => Effect.Effect<void, BlockedError | CorrectedError | SessionNotFoundError>
+  /** What may be done to without asking, for those who come across more resources than anybody could be asked about. */
+  readonly allows: (
+    input: Omit<AssertInput, "resources">,
+  ) => Effect.Effect<(resource: string) => boolean, SessionNotFoundError>
   /** A rejection concerns everything that the session asks for at this moment. */
   readonly reply: (input: ReplyInput) => Effect.Effect<void, NotFoundError>
   /** What waits for an answer, the oldest first. */
@@ -47,6 +51,8 @@ export interface Interface {
 }
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/v2/Permission") {}
+
+type Subject = Pick<AssertInput, "sessionID" | "agent">
 
 interface Entry {
   readonly request: Request
@@ -85,7 +91,7 @@ export const layer = Layer.effect(
       return Effect.forEach(left, ({ answer }) => Deferred.fail(answer, new DeclinedError()), { discard: true })
     })
 
-    const configured = Effect.fn("PermissionV2.configured")(function* ({ sessionID, agent }: AssertInput) {
+    const configured = Effect.fn("PermissionV2.configured")(function* ({ sessionID, agent }: Subject) {
       const session = yield* sessions.get(sessionID)
       if (!session) return yield* new SessionNotFoundError({ sessionID })
       const found = yield* agents.resolve(agent ?? session.agent)
@@ -93,7 +99,11 @@ export const layer = Layer.effect(
     })
 
     /** What the user allowed for good lifts no ban. */
-    const judge = (rules: Ruleset, saved: ReadonlyArray<PermissionSaved.Info>, { action, resources }: AssertInput) =>
+    const judge = (
+      rules: Ruleset,
+      saved: ReadonlyArray<PermissionSaved.Info>,
+      { action, resources }: Pick<AssertInput, "action" | "resources">,
+    ) =>
       verdictOf(
         resources.map((resource) => {
           const { effect } = evaluate(action, resource, rules)
@@ -175,6 +185,10 @@ export const layer = Layer.effect(
           }),
         ),
       ),
+      allows: Effect.fn("PermissionV2.allows")(function* ({ action, ...subject }) {
+        const [rules, saved] = [yield* configured(subject), yield* approvals.list({ projectID })]
+        return (resource) => judge(rules, saved, { action, resources: [resource] }) === "allow"
+      }),
       reply: Effect.fn("PermissionV2.reply")(function* ({ requestID, reply, message }) {
         const entry = pending.get(requestID)
         if (!entry) return yield* new NotFoundError({ requestID })

@@ -10,10 +10,9 @@ import { LLMError } from "../../llm/LLMError.ts"
 import { LLMEvent, type ProviderErrorEvent, type ToolCall } from "../../llm/LLMEvent.ts"
 import type { LLMRequest } from "../../llm/LLMRequest.ts"
 import type * as LLMClient from "../../llm/route/LLMClient.ts"
-import * as PermissionV2 from "../../permission/next/PermissionV2.ts"
 import type * as SnapshotV2 from "../../project/snapshot/SnapshotV2.ts"
-import * as QuestionV2 from "../../session/next/QuestionV2.ts"
 import * as SessionEvent from "../../session/next/SessionEvent.ts"
+import { isDeclined } from "../../tool/next/ToolAccess.ts"
 import type { Materialization } from "../../tool/next/ToolRegistry.ts"
 import { createLLMEventPublisher, type Input } from "./LLMEventPublisher.ts"
 
@@ -42,14 +41,6 @@ const isOverflow = (failure: ProviderErrorEvent | LLMError): boolean => {
   }
   return failure.classification === "context-overflow" || isContextOverflow(failure.message)
 }
-
-/** The user has said no, and wants to say more. */
-const isDeclined = (cause: Cause.Cause<unknown>) =>
-  cause.reasons.some(
-    (reason) =>
-      Cause.isDieReason(reason) &&
-      (reason.defect instanceof PermissionV2.DeclinedError || reason.defect instanceof QuestionV2.RejectedError),
-  )
 
 const failureOf = <A, E>(exit: Exit.Exit<A, E>): unknown => {
   if (Exit.isSuccess(exit) || Cause.hasInterruptsOnly(exit.cause)) return undefined

@@ -15,11 +15,11 @@ import { dirname, join } from "node:path"
 import { Context, Effect, Exit, Layer, Option, type Scope } from "effect"
 import type { PlatformError } from "effect/PlatformError"
 import * as FileEvent from "../../file/FileEvent.ts"
+import { fileLocks } from "../../file/fileLocks.ts"
 import { joinBom, sameBytes, splitBom, StaleContentError, TargetExistsError } from "../../file/FileMutation.ts"
 import * as EventV2Bridge from "../../foundation/event/EventV2Bridge.ts"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import { ancestors } from "../../foundation/filesystem/paths.ts"
-import * as KeyedMutex from "../../foundation/lock/KeyedMutex.ts"
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
 import * as Format from "../../lsp/Format.ts"
 import { followLinks } from "../followLinks.ts"
@@ -65,12 +65,9 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/FileChanges") {}
 
-/** For the whole process, however often the service is built. */
-const locks = KeyedMutex.makeUnsafe()
-
 /** Always in the same order, so nobody waits for one who waits for him. */
 const inTurn: Interface["inTurn"] = (paths) => (work) =>
-  [...new Set(paths.map(followLinks))].toSorted().reduceRight((held, path) => locks.withLock(path)(held), work)
+  [...new Set(paths.map(followLinks))].toSorted().reduceRight((held, path) => fileLocks.withLock(path)(held), work)
 
 const decoder = new TextDecoder("utf-8", { ignoreBOM: true })
 

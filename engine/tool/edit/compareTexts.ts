@@ -49,7 +49,7 @@ const replaced = (before: Lines, after: Lines, { start, end }: ReturnType<typeof
 }
 
 /** Only the part that differs is searched, so a small change in a large file costs little. */
-export const compareTexts = (path: string, before: string, after: string): Comparison => {
+export const diffOf = (path: string, before: string, after: string): Comparison => {
   const [old, now] = [linesOf(before), linesOf(after)]
   const shared = sharedEnds(old, now)
   const skipped = Math.max(0, shared.start - context)
@@ -70,5 +70,11 @@ export const compareTexts = (path: string, before: string, after: string): Compa
   }))
   const count = (mark: string) =>
     hunks.reduce((sum, { lines }) => sum + lines.filter((line) => line.startsWith(mark)).length, 0)
-  return { diff: trimDiff(formatPatch({ ...patch, hunks })), additions: count("+"), deletions: count("-") }
+  return { diff: formatPatch({ ...patch, hunks }), additions: count("+"), deletions: count("-") }
+}
+
+/** The same without the indentation that all lines share. */
+export const compareTexts = (path: string, before: string, after: string): Comparison => {
+  const comparison = diffOf(path, before, after)
+  return { ...comparison, diff: trimDiff(comparison.diff) }
 }

@@ -11,7 +11,7 @@ import * as Wildcard from "../../foundation/Wildcard.ts"
 import type * as PermissionV2 from "../../permission/next/PermissionV2.ts"
 import * as ApplicationTools from "./ApplicationTools.ts"
 import { type Registration, type Registrations, registrationsOf, type Tools } from "./registrations.ts"
-import type { Call, ToolContext } from "./RunnerTool.ts"
+import type { Call, Tool, ToolContext } from "./RunnerTool.ts"
 import * as ToolOutputStore from "./ToolOutputStore.ts"
 
 export interface SettleInput extends Omit<ToolContext, "toolCallID"> {
@@ -111,3 +111,7 @@ export const layer = Layer.effect(
 export const node = makeLocationNode({ service: Service, layer, deps: [ApplicationTools.node, ToolOutputStore.node] })
 
 export const use = serviceUse(Service)
+
+/** Offers a tool for as long as the layer lives. */
+export const offering = <E, R>(name: string, tool: Effect.Effect<Tool, E, R>) =>
+  Layer.effectDiscard(Effect.flatMap(tool, (made) => use.register({ [name]: made })))

@@ -17,6 +17,7 @@ export interface SearchInput {
 export interface Asker {
   readonly sessionID: string
   readonly model?: string | undefined
+  readonly key: string | undefined
 }
 
 export interface SearchCall {
@@ -38,17 +39,28 @@ export const keyFrom = (name: string): string | undefined => {
 export const webSearchProviderLabel = (provider: string): string =>
   ({ exa: "Exa Web Search", parallel: "Parallel Web Search" })[provider] ?? "Web Search"
 
+/** The one that the user has chosen. */
+export const chosenProvider = (): WebSearchProvider | undefined => {
+  const chosen = process.env["TESSARET_WEBSEARCH_PROVIDER"]
+  return chosen === "exa" || chosen === "parallel" ? chosen : undefined
+}
+
+interface Choice {
+  readonly provider: WebSearchProvider | undefined
+  readonly enableExa: boolean
+  readonly enableParallel: boolean
+}
+
 /** A session keeps to one service, unless the user chooses another. */
-export const selectWebSearchProvider = (
-  sessionID: string,
-  { enableExa, enableParallel }: { readonly enableExa: boolean; readonly enableParallel: boolean },
-): WebSearchProvider => {
-  const forced = process.env["TESSARET_WEBSEARCH_PROVIDER"]
-  if (forced === "exa" || forced === "parallel") return forced
+export const providerFor = (sessionID: string, { provider, enableExa, enableParallel }: Choice): WebSearchProvider => {
+  if (provider) return provider
   if (enableParallel) return "parallel"
   if (enableExa) return "exa"
   return Number.parseInt(Hash.fast(sessionID).slice(-1), 16) % 2 === 0 ? "exa" : "parallel"
 }
+
+export const selectWebSearchProvider = (sessionID: string, flags: Omit<Choice, "provider">): WebSearchProvider =>
+  providerFor(sessionID, { ...flags, provider: chosenProvider() })
 
 export const exaCall = (input: SearchInput, key: string | undefined): SearchCall => {
   const { query, type = "auto", numResults, livecrawl = "fallback", contextMaxCharacters } = input
@@ -63,14 +75,9 @@ export const exaCall = (input: SearchInput, key: string | undefined): SearchCall
   }
 }
 
-export const parallelAuthHeaders = (): Readonly<Record<string, string>> => {
-  const key = keyFrom("PARALLEL_API_KEY")
-  return { "User-Agent": `tessaret/${InstallationVersion}`, ...(key && { Authorization: `Bearer ${key}` }) }
-}
-
-export const parallelCall = ({ query }: SearchInput, { sessionID, model }: Asker): SearchCall => ({
+export const parallelCall = ({ query }: SearchInput, { sessionID, model, key }: Asker): SearchCall => ({
   endpoint: "https://search.parallel.ai/mcp",
-  headers: parallelAuthHeaders(),
+  headers: { "User-Agent": `tessaret/${InstallationVersion}`, ...(key && { Authorization: `Bearer ${key}` }) },
   tool: "web_search",
   arguments: {
     ...{ objective: query, search_queries: [query], session_id: sessionID },

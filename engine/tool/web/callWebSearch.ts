@@ -20,6 +20,7 @@ const describe = ({ reason }: HttpClientError.HttpClientError) =>
 export const callWebSearch = Effect.fnUntraced(function* (
   client: HttpClient.HttpClient,
   { endpoint, urlParams = {}, headers = {}, tool, arguments: args }: SearchCall,
+  maxBytes = MAX_ANSWER_BYTES,
 ) {
   const body = { jsonrpc: "2.0", id: 1, method: "tools/call", params: { name: tool, arguments: args } }
   const request = HttpClientRequest.post(endpoint, {
@@ -29,7 +30,7 @@ export const callWebSearch = Effect.fnUntraced(function* (
   const http = HttpClient.withScope(HttpClient.filterStatusOk(client))
   const answer = yield* http.execute(HttpClientRequest.bodyJsonUnsafe(request, body)).pipe(
     Effect.timeoutOrElse({ duration: PATIENCE, orElse: () => refuse(`${tool} request timed out`) }),
-    Effect.flatMap((response) => readBody(response, MAX_ANSWER_BYTES)),
+    Effect.flatMap((response) => readBody(response, maxBytes)),
     Effect.catchTags({
       HttpClientError: (error) => refuse(`${tool} request ${describe(error)}`),
       BodyTooLarge: () => refuse(`${tool} answered too much`),
