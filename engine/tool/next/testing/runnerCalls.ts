@@ -7,6 +7,8 @@
 import { Effect, Layer } from "effect"
 import * as Permissions from "../../../agent/next/Permissions.ts"
 import * as ConfigV2 from "../../../config/next/ConfigV2.ts"
+import * as Database from "../../../foundation/database/Database.ts"
+import * as DurableEvents from "../../../foundation/event/DurableEvents.ts"
 import { AgentID } from "../../../foundation/identifier/AgentID.ts"
 import { SessionID } from "../../../foundation/identifier/SessionID.ts"
 import * as LayerNode from "../../../foundation/service/LayerNode.ts"
@@ -42,6 +44,8 @@ export const runnerCalls = Effect.fnUntraced(function* (
       folder.location,
       [Permissions.node, permissions],
       [ConfigV2.node, config],
+      [Database.node, Database.layerFromPath(":memory:")],
+      [DurableEvents.node, DurableEvents.layerOf()],
       ...replacements,
     ]) as Layer.Layer<ToolRegistry.Service>,
   )
