@@ -41,7 +41,7 @@ const make = Effect.gen(function* () {
       function* ({ pattern, path, limit = MAX_RESULTS }, context) {
         const metadata = { root: path ?? ".", path, limit }
         yield* access.ask(context, { action: name, resources: [pattern], save: ["*"], metadata })
-        const { canonical: cwd } = yield* access.locate(context, path ?? ".", "directory")
+        const { canonical: cwd } = yield* access.locate(context, path ?? ".")
         const found = yield* ripgrep.glob({ cwd, pattern, limit: Math.min(limit, MAX_RESULTS) })
         const searched = resolve(directory, path ?? ".")
         return found.map((entry) => ({ ...entry, path: relative(directory, join(searched, entry.path)) }))

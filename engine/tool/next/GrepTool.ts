@@ -56,7 +56,7 @@ const make = Effect.gen(function* () {
       function* ({ pattern, path, include, limit = MAX_RESULTS }, context) {
         const metadata = { root: ".", path, include, limit }
         yield* access.ask(context, { action: name, resources: [pattern], save: ["*"], metadata })
-        const target = yield* access.locate(context, path ?? ".", "directory")
+        const target = yield* access.locate(context, path ?? ".")
         const { resource, searched, ...place } = yield* placeOf(target, resolve(directory, path ?? "."))
         const canRead = yield* permissions.allows({ ...context, action: "read" })
         const matches = yield* ripgrep.grep({

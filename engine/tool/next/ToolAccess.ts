@@ -23,14 +23,17 @@ type Wish = Pick<PermissionV2.AssertInput, "action" | "resources" | "save" | "me
 
 type Denial = PermissionV2.BlockedError | PermissionV2.CorrectedError | NotFoundError
 
+type Located<A> = Effect.Effect<A, Denial | LocationMutation.PathError | PlatformError>
+
 export interface Interface {
   readonly ask: (context: ToolContext, wish: Wish) => Effect.Effect<void, Denial>
   /** Asks first when the path leaves the location. */
-  readonly locate: (
+  readonly locate: (context: ToolContext, path: string) => Located<LocationMutation.Target>
+  /** The same for several, which must all be usable before the user is asked, once for each directory. */
+  readonly locateAll: (
     context: ToolContext,
-    path: string,
-    kind?: LocationMutation.Kind,
-  ) => Effect.Effect<LocationMutation.Target, Denial | LocationMutation.PathError | PlatformError>
+    paths: ReadonlyArray<string>,
+  ) => Located<ReadonlyArray<LocationMutation.Target>>
 }
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/v2/ToolAccess") {}
@@ -44,14 +47,18 @@ export const layer = Layer.effect(
     const ask: Interface["ask"] = ({ sessionID, agent, assistantMessageID: messageID, toolCallID: callID }, wish) =>
       permissions.assert({ ...wish, sessionID, agent, source: { type: "tool", messageID, callID } })
 
+    const locateAll: Interface["locateAll"] = Effect.fn("ToolAccess.locateAll")(function* (context, named) {
+      const targets = yield* Effect.forEach(named, (path) => paths.resolve({ path }))
+      const outside = targets.flatMap(({ externalDirectory }) => externalDirectory ?? [])
+      for (const directory of new Map(outside.map((each) => [each.resource, each])).values())
+        yield* ask(context, LocationMutation.externalDirectoryPermission(directory))
+      return targets
+    })
+
     return Service.of({
       ask,
-      locate: Effect.fn("ToolAccess.locate")(function* (context, path, kind = "file") {
-        const target = yield* paths.resolve({ path, kind })
-        const { externalDirectory } = target
-        if (externalDirectory) yield* ask(context, LocationMutation.externalDirectoryPermission(externalDirectory))
-        return target
-      }),
+      locate: (context, path) => Effect.map(locateAll(context, [path]), ([target]) => target!),
+      locateAll,
     })
   }),
 )

@@ -1,5 +1,7 @@
 /** The tools of agents of the newer generation. Each is offered where its node is built; a new one is a line here. */
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
+import * as ApplyPatchTool from "./ApplyPatchTool.ts"
+import * as EditTool from "./EditTool.ts"
 import * as GlobTool from "./GlobTool.ts"
 import * as GrepTool from "./GrepTool.ts"
 import * as QuestionTool from "./QuestionTool.ts"
@@ -11,6 +13,8 @@ import * as WriteTool from "./WriteTool.ts"
 
 export const runnerTools = LayerNode.group([
   WriteTool.node,
+  EditTool.node,
+  ApplyPatchTool.node,
   GlobTool.node,
   GrepTool.node,
   WebFetchTool.node,

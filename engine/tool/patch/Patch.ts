@@ -18,7 +18,7 @@ export { applyHunksToFiles, applyPatch } from "./applyPatch.ts"
 export { deriveNewContentsFromChunks } from "./deriveNewContentsFromChunks.ts"
 export type { Chunk, Hunk } from "./Hunk.ts"
 export { maybeParseApplyPatch, maybeParseApplyPatchVerified } from "./maybeParseApplyPatch.ts"
-export { parsePatch } from "./parsePatch.ts"
+export { parsePatch, parseStrictly } from "./parsePatch.ts"
 
 export const PatchSchema = Schema.Struct({
   patchText: Schema.String.annotate({

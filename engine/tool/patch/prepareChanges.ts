@@ -51,7 +51,7 @@ const assertFree = Effect.fnUntraced(function* ({ look }: Draft, path: string) {
     return yield* unverified(`File already exists: ${path}. Update it, or delete it first in the same patch.`)
 })
 
-const withFinalLineFeed = (text: string) => (text === "" || text.endsWith("\n") ? text : `${text}\n`)
+export const withFinalLineFeed = (text: string) => (text === "" || text.endsWith("\n") ? text : `${text}\n`)
 
 const prepareUpdate = Effect.fnUntraced(function* (
   draft: Draft,
