@@ -28,7 +28,7 @@ describe("the patch tool", () => {
       assert.strictEqual(result.value, ["Applied patch sequentially:", ...changed].join("\n"))
       assert.deepStrictEqual([read("a.txt"), read("new/b.txt"), read("../out/x")], ["\ufeffb\r\n", "new\n", "new\n"])
       assert.isFalse(existsSync(join(root, "old.txt")))
-      const { files } = output?.structured as typeof ApplyPatchTool.Output.Type
+      const { files } = output!.structured as typeof ApplyPatchTool.Output.Type
       assert.deepStrictEqual(
         files.map(({ status, additions, deletions }) => [status, additions, deletions]),
         [["modified", 1, 1], ["deleted", 0, 1], ...Array(3).fill(["added", 1, 0])],

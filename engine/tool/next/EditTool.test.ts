@@ -71,7 +71,7 @@ describe("the edit tool", () => {
       const lines = String(result.value).split("\n")
       assert.deepStrictEqual(lines.slice(0, 4), ["Edited file successfully: file", "Replacements: 1", "```diff", "-a"])
       assert.deepStrictEqual(lines.slice(4), [...Array(6).fill(`+${"x".repeat(240)}...`), "+...", "```"])
-      const { files } = output?.structured as typeof EditTool.Output.Type
+      const { files } = output!.structured as typeof EditTool.Output.Type
       assert.deepInclude(files[0], { file: "file", status: "modified", additions: 10, deletions: 1 })
       assert.include(files[0]?.patch, "\n-    a\n")
     }),

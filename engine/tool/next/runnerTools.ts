@@ -5,6 +5,7 @@ import * as EditTool from "./EditTool.ts"
 import * as GlobTool from "./GlobTool.ts"
 import * as GrepTool from "./GrepTool.ts"
 import * as QuestionTool from "./QuestionTool.ts"
+import * as ReadTool from "./ReadTool.ts"
 import * as SkillTool from "./SkillTool.ts"
 import * as TodoWriteTool from "./TodoWriteTool.ts"
 import * as WebFetchTool from "./WebFetchTool.ts"
@@ -12,6 +13,7 @@ import * as WebSearchTool from "./WebSearchTool.ts"
 import * as WriteTool from "./WriteTool.ts"
 
 export const runnerTools = LayerNode.group([
+  ReadTool.node,
   WriteTool.node,
   EditTool.node,
   ApplyPatchTool.node,

@@ -17,6 +17,17 @@ export interface Lines {
   readonly more: boolean
 }
 
+interface Budget {
+  readonly bytes: number
+  /** What a line takes of it, with what sets it apart from the one before. */
+  readonly sizeOf: (line: string, isFirst: boolean) => number
+}
+
+const asText: Budget = {
+  bytes: MAX_BYTES,
+  sizeOf: (line, isFirst) => Buffer.byteLength(line) + (isFirst ? 0 : 1),
+}
+
 /** A character may be two units long: half of one is none. */
 const shorten = (line: string) =>
   line.length > MAX_LINE_LENGTH ? line.slice(0, MAX_LINE_LENGTH).toWellFormed() + MAX_LINE_SUFFIX : line
@@ -24,6 +35,7 @@ const shorten = (line: string) =>
 export class LineWindow {
   readonly #limit: number
   readonly #offset: number
+  readonly #budget: Budget
   readonly #lines: Array<string> = []
   #count = 0
   #bytes = 0
@@ -31,9 +43,10 @@ export class LineWindow {
   /** The line that hasn't ended yet, as far as it matters; nothing between two lines. */
   #open: string | undefined
 
-  constructor(limit: number, offset: number) {
+  constructor(limit: number, offset: number, budget = asText) {
     this.#limit = limit
     this.#offset = offset
+    this.#budget = budget
   }
 
   /** Takes the next piece of the text. False when no more is needed. */
@@ -46,6 +59,11 @@ export class LineWindow {
     }
     if (start < piece.length) this.#extend(piece.slice(start))
     return !this.#cut
+  }
+
+  /** Whatever follows isn't shown. */
+  get isComplete(): boolean {
+    return this.#cut || this.#count >= this.#offset + this.#limit - 1
   }
 
   end(): Lines {
@@ -71,8 +89,8 @@ export class LineWindow {
     this.#open = undefined
     this.#count++
     if (this.#count < this.#offset || this.#lines.length >= this.#limit) return
-    const size = Buffer.byteLength(line) + (this.#lines.length > 0 ? 1 : 0)
-    this.#cut = this.#bytes + size > MAX_BYTES
+    const size = this.#budget.sizeOf(line, this.#lines.length === 0)
+    this.#cut = this.#bytes + size > this.#budget.bytes
     if (this.#cut) return
     this.#bytes += size
     this.#lines.push(line)
