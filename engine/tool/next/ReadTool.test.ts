@@ -91,7 +91,7 @@ describe("the read tool", () => {
       symlinkSync("b", join(root, "d/link"))
       const list = (page: object) =>
         Effect.map(call("read", { path: "d", ...page }), ({ output }) => {
-          const { entries, ...rest } = output!.structured as typeof ReadToolFileSystem.ListPage.Type
+          const { entries, ...rest } = output!.structured as ReadToolFileSystem.ListPage
           return { paths: entries.map(({ path }) => path), ...rest }
         })
       assert.deepStrictEqual(yield* list({}), { paths: ["b/", "link/", ".c", "a"], truncated: false })

@@ -27,6 +27,11 @@ export interface Services {
   readonly truncate: Truncate.Interface
 }
 
+/** Where what a command prints goes. */
+interface Sink extends Pick<CommandOutput.CommandOutput, "add" | "count"> {
+  readonly end: Effect.Effect<unknown>
+}
+
 type Watcher = Pick<ToolContext, "abort" | "metadata">
 
 const onWindows = process.platform === "win32"
@@ -59,7 +64,7 @@ const textOf = ({ stdout, stderr }: ChildProcessHandle) =>
  */
 export const follow = (
   handle: ChildProcessHandle,
-  output: CommandOutput.CommandOutput,
+  output: Pick<Sink, "add">,
   { metadata }: Pick<Watcher, "metadata">,
 ) =>
   Stream.runForEach(
@@ -71,7 +76,7 @@ export const follow = (
   ).pipe(Effect.orDie, Effect.forkDetach)
 
 /** The last words of a command that has ended are there in a moment. Its background processes may go on for ever. */
-export const untilQuiet = Effect.fnUntraced(function* ({ count }: CommandOutput.CommandOutput) {
+export const untilQuiet = Effect.fnUntraced(function* ({ count }: Pick<Sink, "count">) {
   let before = -1
   for (let waits = 0; waits < 20; waits++) {
     const now = yield* count
@@ -81,9 +86,9 @@ export const untilQuiet = Effect.fnUntraced(function* ({ count }: CommandOutput.
   }
 })
 
-type End = ExitStatus | "aborted" | "expired"
+export type End = ExitStatus | "aborted" | "expired"
 
-const exitCodeOf = (end: End) => (typeof end === "object" && end._tag === "Exited" ? end.code : null)
+export const exitCodeOf = (end: End) => (typeof end === "object" && end._tag === "Exited" ? end.code : null)
 
 const notes = (end: End, timeout: number): ReadonlyArray<string> => {
   if (end === "aborted") return ["User aborted the command"]
@@ -101,15 +106,13 @@ const frame = ({ text, outputPath }: CommandOutput.Ending, remarks: ReadonlyArra
   ].join("\n\n")
 
 /** Runs a command to its end, or ends it with all that it started when time is up or the call is aborted. */
-export const runCommand = Effect.fn("ShellTool.run")(function* (
-  { spawner, files, truncate }: Services,
+export const runToEnd = (
+  spawner: Services["spawner"],
   input: RunInput,
+  output: Sink,
   watcher: Watcher,
-) {
-  const output = CommandOutput.make(yield* truncate.limits(), truncate, files)
-  yield* watcher.metadata({ metadata: { output: "" } })
-
-  const runToEnd = Effect.gen(function* () {
+): Effect.Effect<End> =>
+  Effect.gen(function* () {
     const handle = yield* spawner.spawn(commandOf(input))
     const reader = yield* follow(handle, output, watcher)
     yield* Effect.addFinalizer(() => output.end)
@@ -124,7 +127,15 @@ export const runCommand = Effect.fn("ShellTool.run")(function* (
     return first
   }).pipe(Effect.scoped, Effect.orDie)
 
-  const end = watcher.abort.aborted ? "aborted" : yield* runToEnd
+/** What a model reads of a command. */
+export const runCommand = Effect.fn("ShellTool.run")(function* (
+  { spawner, files, truncate }: Services,
+  input: RunInput,
+  watcher: Watcher,
+) {
+  const output = CommandOutput.make(yield* truncate.limits(), truncate, files)
+  yield* watcher.metadata({ metadata: { output: "" } })
+  const end = watcher.abort.aborted ? "aborted" : yield* runToEnd(spawner, input, output, watcher)
   const ending = yield* output.end
   const framed = frame(ending, notes(end, input.timeout))
   return {
