@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, layer } from "@effect/vitest"
-import { Effect, Fiber, Layer } from "effect"
+import { Effect, Fiber, Logger } from "effect"
 import { setOwnVariable } from "../../foundation/environment/sharedEnvironment.ts"
 import * as BashTool from "./BashTool.ts"
 import { runnerCalls } from "./testing/runnerCalls.ts"
@@ -26,7 +26,7 @@ const started = (file: string) =>
   })
 
 // Commands take real time.
-layer(Layer.empty, { excludeTestServices: true })("the bash tool", (it) => {
+layer(Logger.layer([]), { excludeTestServices: true })("the bash tool", (it) => {
   const textsOf = (value: unknown) => (value as ReadonlyArray<{ readonly text: string }>).map(({ text }) => text)
 
   const results = [

@@ -1,4 +1,4 @@
-import { Effect, Schema } from "effect"
+import { Effect, Schema, Struct } from "effect"
 import { HttpClient } from "effect/http"
 import { httpClient } from "../../foundation/service/LayerNodePlatform.ts"
 import { makeLocationNode } from "../../foundation/service/Node.ts"
@@ -24,12 +24,12 @@ export const Input = Schema.Struct({
   timeout: Schema.optional(Seconds).annotate({ description: `Optional timeout in seconds (max ${MAX_TIMEOUT})` }),
 })
 
-export const Output = Schema.Struct({
-  url: Schema.String,
-  contentType: Schema.String,
-  format: Format,
-  output: Schema.String,
-})
+const source = { url: Schema.String, contentType: Schema.String, format: Format }
+
+export const Output = Schema.Struct({ ...source, output: Schema.String })
+
+/** A page may have megabytes, of which the model sees a part. */
+const StructuredOutput = Schema.Struct(source)
 
 /** A site that names no type mostly sends text. */
 const isTextual = (mime: string) =>
@@ -56,6 +56,8 @@ const make = Effect.gen(function* () {
       "Fetch text from an HTTP or HTTPS URL and return it as markdown (the default), plain text or HTML. Pictures and other files are refused. The tool is read-only.",
     input: Input,
     output: Output,
+    structured: StructuredOutput,
+    toStructuredOutput: (_, output) => Struct.omit(output as typeof Output.Type, ["output"]),
     toModelOutput: (_, { output }: typeof Output.Type) => [{ type: "text", text: output }],
     execute: Effect.fnUntraced(
       function* (input, context) {

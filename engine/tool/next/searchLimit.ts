@@ -1,2 +1,2 @@
-/** A search without a limit may match every line of a disk. No model reads on so far, and the engine has to hold it all. */
-export const MAX_RESULTS = 10_000
+/** Everything that a search finds stays in the conversation. No model reads on so far: it searches for something else. */
+export const MAX_RESULTS = 2000
