@@ -10,6 +10,7 @@ import type { Hunk } from "../patch/Hunk.ts"
 import * as Patch from "../patch/Patch.ts"
 import { withFinalLineFeed } from "../patch/prepareChanges.ts"
 import { fileDiffOf } from "./fileDiffOf.ts"
+import { readTarget } from "./readTarget.ts"
 import * as RunnerTool from "./RunnerTool.ts"
 import * as ToolAccess from "./ToolAccess.ts"
 import * as ToolRegistry from "./ToolRegistry.ts"
@@ -61,11 +62,6 @@ const make = Effect.gen(function* () {
   const files = yield* FSUtil.Service
   const mutation = yield* FileMutation.Service
 
-  const read = Effect.fnUntraced(function* ({ canonical, resource }: Target) {
-    if (!(yield* files.isFile(canonical))) return yield* refuse(`Path is not a file: ${resource}`)
-    return FileChanges.presentOf(yield* files.readFile(canonical))
-  })
-
   const prepare = Effect.fnUntraced(function* (hunk: Hunk, target: Target) {
     const { resource } = target
     const operation = { hunk, target }
@@ -74,7 +70,7 @@ const make = Effect.gen(function* () {
       const diff = fileDiffOf(resource, "added", "", content)
       return { ...operation, diff, apply: mutation.create({ target, content }) } satisfies Operation
     }
-    const before = yield* read(target)
+    const before = yield* readTarget(files, target)
     if (hunk.type === "delete") {
       const diff = fileDiffOf(resource, "deleted", before.text, "")
       return { ...operation, diff, apply: mutation.remove({ target }) } satisfies Operation

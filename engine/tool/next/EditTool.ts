@@ -7,6 +7,7 @@ import { ToolFailure } from "../../llm/LLMError.ts"
 import * as FileChanges from "../edit/FileChanges.ts"
 import { convertToLineEnding, detectLineEnding, normalizeLineEndings } from "../edit/lineEndings.ts"
 import { fileDiffOf } from "./fileDiffOf.ts"
+import { readTarget } from "./readTarget.ts"
 import * as RunnerTool from "./RunnerTool.ts"
 import * as ToolAccess from "./ToolAccess.ts"
 import * as ToolRegistry from "./ToolRegistry.ts"
@@ -90,10 +91,10 @@ const make = Effect.gen(function* () {
       function* (input, context) {
         yield* assertChange(input)
         const target = yield* access.locate(context, input.path)
-        const { canonical, resource } = target
+        const { resource } = target
         yield* access.ask(context, { action: "edit", resources: [resource], save: ["*"] })
 
-        const before = FileChanges.presentOf(yield* files.readFile(canonical))
+        const before = yield* readTarget(files, target)
         const { text, replacements } = yield* edited(yield* FileChanges.textOf(resource, before), input)
         const after = FileMutation.splitBom(text)
         const content = FileMutation.joinBom(after.text, before.bom || after.bom)

@@ -1,9 +1,11 @@
+import { execFileSync } from "node:child_process"
 import { symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
 import { Effect, Fiber } from "effect"
 import { fileLocks } from "../../file/fileLocks.ts"
 import { BlockedError, CorrectedError, DeclinedError } from "../../permission/next/PermissionV2.ts"
+import * as EditTool from "./EditTool.ts"
 import { runnerCalls } from "./testing/runnerCalls.ts"
 import * as ToolAccess from "./ToolAccess.ts"
 import * as WriteTool from "./WriteTool.ts"
@@ -47,6 +49,16 @@ describe("the write tool", () => {
       assert.deepStrictEqual(yield* write, refused("a"))
       assert.isTrue(ToolAccess.isDeclined(yield* Effect.flip(Effect.sandbox(write))))
       assert.strictEqual(read("a"), "old")
+    }),
+  )
+
+  it.effect("never waits for the reader of a pipe", () =>
+    Effect.gen(function* () {
+      const { call, root } = yield* runnerCalls([WriteTool.node, EditTool.node])
+      execFileSync("mkfifo", [join(root, "pipe")])
+      assert.deepStrictEqual(yield* call("write", { path: "pipe", content: "a" }), refused("pipe"))
+      const { result } = yield* call("edit", { path: "pipe", oldString: "a", newString: "b" })
+      assert.deepStrictEqual(result, { type: "error", value: "Unable to edit pipe" })
     }),
   )
 
