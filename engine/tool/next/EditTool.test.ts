@@ -52,7 +52,8 @@ describe("the edit tool", () => {
       const editing = yield* fileLocks.withLock(join(root, "file"))(
         Effect.gen(function* () {
           const fiber = yield* Effect.forkChild(call("edit", { path: "file", oldString: "a", newString: "b" }))
-          yield* Effect.promise(() => new Promise((resolve) => setTimeout(resolve, 100)))
+          // It has read the file by then, and waits to write it.
+          yield* Effect.promise(() => new Promise((resolve) => setTimeout(resolve, 1000)))
           write({ file: "a and more" })
           return fiber
         }),
