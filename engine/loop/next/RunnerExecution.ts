@@ -12,11 +12,12 @@ import { SessionError } from "../../foundation/sessionError.ts"
 import * as LocationServiceMap from "../../project/LocationServiceMap.ts"
 import * as SessionExecution from "../../session/next/SessionExecution.ts"
 import * as SessionStore from "../../session/next/SessionStore.ts"
+import { runnerTools } from "../../tool/next/runnerTools.ts"
 import * as RunCoordinator from "./RunCoordinator.ts"
 import * as SessionRunner from "./SessionRunner.ts"
 
 /** Nobody else asks for what fills the registries that the runner reads. */
-const services = LayerNode.group([PluginInternal.node, SessionRunner.node])
+const services = LayerNode.group([PluginInternal.node, SessionRunner.node, runnerTools])
 
 export const layer = Layer.effect(
   SessionExecution.Service,
