@@ -17,6 +17,9 @@ const { create, list, remove, reset } = Worktree.use
 /** For what goes on in the background. */
 const soon = <A>(check: () => A) => Effect.promise(() => vi.waitFor(check, 10_000))
 
+/** Each test starts git some hundred times. */
+vi.setConfig({ testTimeout: 90_000 })
+
 /** Submodules of a test lie on this machine, which git refuses by itself. */
 beforeAll(() => vi.stubEnv("GIT_ALLOW_PROTOCOL", "file"))
 afterAll(() => vi.unstubAllEnvs())
@@ -152,7 +155,9 @@ it.live("commits that are nowhere else outlive their tree", () =>
     users.tree.git("checkout", "--quiet", "-b", "fix")
     users.tree.commit({ "fix.txt": "fix" })
     const fix = git("rev-parse", "fix")
-    yield* inside(reset(users))
+    for (const info of [users, onBranch]) yield* inside(reset(info))
+    onBranch.tree.commit({ "work.txt": "later work" })
+    commits.push(onBranch.tree.git("rev-parse", "HEAD").trim())
     for (const info of [onBranch, detached, users]) yield* inside(remove(info))
     assert.strictEqual(git("rev-parse", "fix"), fix)
     for (const commit of commits) assert.include(git("branch", "--contains", commit), "tessaret/")
@@ -169,6 +174,24 @@ it.live("a tree that has lost its link to the repository, or its folder, can sti
     assert.isFalse(existsSync(broken.directory))
     assert.notMatch(git("worktree", "list"), /broken|gone/)
     assert.notInclude(git("branch"), "tessaret/")
+  }).pipe(Effect.scoped, Effect.provide(services)),
+)
+
+it.live("a tree without its link is refused, and not taken for the repository around it", () =>
+  Effect.gen(function* () {
+    const { inside, made } = yield* opened()
+    const { tree, directory } = yield* made()
+    // Some keep their whole home folder in git, and the engine's data lie in it.
+    const home = TestRepository.at((yield* Global.Service).data)
+    home.write({ "notes.txt": "old" })
+    home.git("init", "--quiet", "--initial-branch=main")
+    home.git("add", "notes.txt")
+    home.git("commit", "--quiet", "--message", "Notes")
+    home.write({ "notes.txt": "new" })
+    rmSync(tree.path(".git"))
+    assert.strictEqual((yield* Effect.flip(inside(reset({ directory }))))._tag, "WorktreeResetFailedError")
+    assert.strictEqual(home.read("notes.txt"), "new")
+    assert.strictEqual(tree.read("a.txt"), "2")
   }).pipe(Effect.scoped, Effect.provide(services)),
 )
 

@@ -173,12 +173,16 @@ export const layer = Layer.effect(
       if (isKept) yield* git.branch.remove(repository, branch)
     }, oneAtATime)
 
+    /** Git takes a folder without a link for a part of the repository around it, which may be the user's. */
+    const isLinked = (directory: string) =>
+      Effect.map(git.repo.discover(directory), (found) => found?.worktree === directory)
+
     const removeOwn = Effect.fnUntraced(function* (directory: string, projectID: ProjectID, found: FoundTree) {
       const { repository, tree } = found
       yield* FiberMap.remove(preparations, directory)
       yield* instances.disposeDirectory(directory)
       // Git refuses a tree that has lost its link to the repository.
-      if ((yield* git.repo.discover(directory))?.worktree !== directory) yield* deleteDirectory(directory)
+      if (!(yield* isLinked(directory))) yield* deleteDirectory(directory)
       if (tree) {
         const removed = yield* Effect.result(removal.remove({ repository, directory, projectID, force: true }))
         const isLeft = Result.isFailure(removed) && (yield* ownTrees.listed(repository, directory))
@@ -188,7 +192,8 @@ export const layer = Layer.effect(
       if (tree?.branch?.startsWith(ownBranches)) yield* removeBranch(repository, tree.branch)
     })
 
-    const wipe = Effect.fnUntraced(function* (directory: string, tree: GitV2.Worktree) {
+    const wipe = Effect.fnUntraced(function* (directory: string, repository: GitV2.Repository, branch?: string) {
+      if (!(yield* isLinked(directory))) return yield* Effect.fail("The worktree has lost its link to the repository")
       const target = yield* defaultBranch(directory)
       if (!target) return yield* Effect.fail("Default branch not found")
       const { name, ref } = target
@@ -198,8 +203,10 @@ export const layer = Layer.effect(
         const fetched = yield* run(directory, ["fetch", "--", remote, `+refs/heads/${name}:refs/remotes/${ref}`])
         if (fetched.exitCode !== 0) return yield* Effect.fail(messageOf(fetched, `Failed to fetch ${ref}`))
       }
+      const ownBranch = branch?.startsWith(ownBranches) ? branch : undefined
+      yield* Effect.mapError(removal.keepCommits(repository, directory, ownBranch), ({ message }) => message)
       // The user's branch may be checked out here by now. It stays where it is.
-      if (!tree.branch?.startsWith(ownBranches)) yield* run(directory, ["update-ref", "--no-deref", "HEAD", "HEAD"])
+      if (!ownBranch) yield* run(directory, ["update-ref", "--no-deref", "HEAD", "HEAD"])
       yield* cleanTree(run, files, directory, isRemote ? `refs/remotes/${ref}` : `refs/heads/${name}`)
     })
 
@@ -238,14 +245,13 @@ export const layer = Layer.effect(
         const instance = yield* requireGit
         const directory = directoryAddress(input.directory)
         const refuse = (message: string) => new ResetFailedError({ message })
-        const { tree, isOwn } = yield* Effect.mapError(ownTrees.find(instance, directory), ({ message }) =>
-          refuse(message),
-        )
+        const found = yield* Effect.mapError(ownTrees.find(instance, directory), ({ message }) => refuse(message))
+        const { repository, tree, isOwn } = found
         if (tree?.kind === "main" || directory === directoryAddress(instance.worktree))
           return yield* refuse("Cannot reset the primary workspace")
         if (!tree) return yield* refuse("Worktree not found")
         if (!isOwn) return yield* refuse(notOwn)
-        yield* Effect.mapError(wipe(directory, tree), refuse)
+        yield* Effect.mapError(wipe(directory, repository, tree.branch), refuse)
         const scripts = Effect.catchCause(runStartScripts(directory, ProjectID.make(instance.project.id)), (cause) =>
           Effect.logError("worktree start task failed", cause),
         )

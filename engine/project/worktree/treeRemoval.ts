@@ -39,15 +39,18 @@ export const makeTreeRemoval = Effect.gen(function* () {
     if (yield* directories.remove({ projectID, directory })) yield* events.publish(DirectoriesUpdated, { projectID })
   })
 
-  /** Of a tree that is on no branch, git would lose the commits. The result is the branch that has them now. */
-  const keepCommits = Effect.fnUntraced(function* (repository: GitV2.Repository, directory: string) {
+  /**
+   * Of a tree that is on no branch, or on one that is about to leave them, git would lose the commits. The result is the
+   * branch that has them now.
+   */
+  const keepCommits = Effect.fnUntraced(function* (repository: GitV2.Repository, directory: string, leaving?: string) {
     const tree = yield* git.repo.discover(directory)
-    if (tree?.worktree !== directory || (yield* git.history.branch(tree))) return undefined
+    if (tree?.worktree !== directory || (yield* git.history.branch(tree)) !== leaving) return undefined
     const commit = yield* git.history.head(tree)
-    if (commit === undefined || (yield* git.history.isKept(repository, commit))) return undefined
+    if (commit === undefined || (yield* git.history.isKept(repository, commit, leaving))) return undefined
     const branch = `tessaret/${basename(directory)}-${commit.slice(0, 8)}`
     yield* git.branch.set(repository, branch, commit)
-    yield* Effect.logInfo("commits of a removed worktree stay on a branch", { directory, branch })
+    yield* Effect.logInfo("commits of a worktree stay on a branch", { directory, branch })
     return branch
   })
 
@@ -63,5 +66,5 @@ export const makeTreeRemoval = Effect.gen(function* () {
     yield* forget(projectID, directory)
   })
 
-  return { remove, forget }
+  return { remove, forget, keepCommits }
 })
