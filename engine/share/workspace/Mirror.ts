@@ -5,7 +5,7 @@
 import { Effect, Schema, Stream } from "effect"
 import * as HttpClient from "effect/http/HttpClient"
 import * as Database from "../../foundation/database/Database.ts"
-import { eq, inArray } from "../../foundation/database/drizzle.ts"
+import { and, eq, inArray, isNull, ne, or } from "../../foundation/database/drizzle.ts"
 import { EventSequenceTable } from "../../foundation/database/tables/event.ts"
 import { SessionTable } from "../../foundation/database/tables/session.ts"
 import { errorMessage } from "../../foundation/error/errorFormat.ts"
@@ -108,6 +108,40 @@ export const make = Effect.gen(function* () {
       yield* take({ ...event, aggregateID: aggregate_id })
   })
 
+  const onTheWay = new Set<string>()
+
+  /** While it moves, a session belongs to an engine that hasn't taken over yet. */
+  const whileMoving = <A, E, R>(sessionID: string, work: Effect.Effect<A, E, R>) =>
+    Effect.acquireUseRelease(
+      Effect.sync(() => onTheWay.add(sessionID)),
+      () => work,
+      () => Effect.sync(() => onTheWay.delete(sessionID)),
+    )
+
+  /** Those that a move has left between two engines, because this one ended in the middle. */
+  const findStranded = ({ id }: Info) => {
+    const { id: sessionID, workspace_id, project_id } = SessionTable
+    const { aggregate_id, owner_id } = EventSequenceTable
+    return db
+      .select({ sessionID, workspace_id, project_id })
+      .from(EventSequenceTable)
+      .innerJoin(SessionTable, eq(sessionID, aggregate_id))
+      .where(and(eq(owner_id, id), or(isNull(workspace_id), ne(workspace_id, id))))
+      .pipe(
+        Effect.map((rows) => rows.filter((row) => !onTheWay.has(row.sessionID))),
+        Effect.orDie,
+      )
+  }
+
+  /** The history tells whether the other engine has taken over. Of the sessions that it hasn't, none would write. */
+  const catchUp = Effect.fnUntraced(function* (workspace: Info, target: RemoteTarget, take: Copier) {
+    const stranded = new Set((yield* findStranded(workspace)).map(({ sessionID }) => sessionID))
+    yield* fetchMissed(workspace, target, take)
+    if (stranded.size === 0) return
+    for (const { sessionID, workspace_id, project_id } of yield* findStranded(workspace))
+      if (stranded.has(sessionID)) yield* events.claim(sessionID, workspace_id ?? project_id)
+  })
+
   const hear = Effect.fnUntraced(function* ({ id: workspaceID }: Info, take: Copier, record: unknown) {
     if (!isRecord(record) || record.payload.type === "server.heartbeat") return
     const { directory, project, payload } = record
@@ -134,7 +168,7 @@ export const make = Effect.gen(function* () {
         (no) => Effect.fail(refused("sync")(no)),
       )
       // What happens meanwhile waits in the stream.
-      yield* fetchMissed(workspace, target, take)
+      yield* catchUp(workspace, target, take)
       failures = 0
       yield* setStatus("connected")
       const records = serverSentRecords(Stream.timeout(response.stream, silence))
@@ -155,5 +189,6 @@ export const make = Effect.gen(function* () {
   return {
     syncHistory: (workspace: Info, target: RemoteTarget) => fetchMissed(workspace, target, makeCopier(workspace)),
     syncWorkspaceLoop,
+    whileMoving,
   }
 })

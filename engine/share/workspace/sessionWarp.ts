@@ -195,7 +195,8 @@ export const makeSessionWarp = Effect.fnUntraced(function* ({ get, startSync, ta
     if (Result.isSuccess(source)) yield* stop(source.success, session)
     const patch = copyChanges ? yield* changesIn(yield* Effect.fromResult(source)) : ""
     if (patch) yield* apply(destination, patch)
-    if (destination.type === "remote") return yield* moveAway(destination, destination.workspace!, session)
+    if (destination.type === "remote")
+      return yield* mirror.whileMoving(sessionID, moveAway(destination, destination.workspace!, session))
     yield* events.claim(sessionID, workspaceID ?? session.projectID)
     yield* sessions.setWorkspace({ sessionID, workspaceID: workspaceID ?? undefined })
   })
