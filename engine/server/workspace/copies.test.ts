@@ -101,7 +101,7 @@ it("another engine's word counts for the sessions of its workspace, and for no o
   expect(await titles()).toEqual(["Back", "Mine"])
 })
 
-it("a session whose move was cut off is written here again, unless the other engine has taken over", async () => {
+it("a session whose move was cut off is written where it was, unless the other engine has taken over", async () => {
   using stranger = await openStranger()
   using folders = mkdtempDisposableSync(join(tmpdir(), "copies-"))
   const file = join(folders.path, "engine.db")
@@ -135,4 +135,11 @@ it("a session whose move was cut off is written here again, unless the other eng
   expect((await ask(`GET /session/${taken.id}`)).body.workspaceID).toBe(workspaceID)
   const owner = database.prepare("SELECT owner_id FROM event_sequence WHERE aggregate_id = ?")
   expect(owner.get(taken.id)).toEqual({ owner_id: workspaceID })
+
+  // On its way back, a session stays where it was until it names its new place.
+  claim.run(taken.projectID, taken.id)
+  const news = { ...data, info: { ...info, title: "There" } }
+  stranger.setHistory([{ id: "evt_2", aggregate_id: taken.id, seq: 2, type: "session.updated.1", data: news }])
+  stranger.hangUp()
+  await vi.waitFor(async () => expect((await ask(`GET /session/${taken.id}`)).body.title).toBe("There"), 20_000)
 })

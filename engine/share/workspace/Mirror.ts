@@ -110,7 +110,7 @@ export const make = Effect.gen(function* () {
 
   const onTheWay = new Set<string>()
 
-  /** While it moves, a session belongs to an engine that hasn't taken over yet. */
+  /** While it moves, a session may belong to another place than the one that it names. */
   const whileMoving = <A, E, R>(sessionID: string, work: Effect.Effect<A, E, R>) =>
     Effect.acquireUseRelease(
       Effect.sync(() => onTheWay.add(sessionID)),
@@ -118,27 +118,33 @@ export const make = Effect.gen(function* () {
       () => Effect.sync(() => onTheWay.delete(sessionID)),
     )
 
-  /** Those that a move has left between two engines, because this one ended in the middle. */
-  const findStranded = ({ id }: Info) => {
+  /** Those that a move has left between two places, because this engine ended in the middle. */
+  const findStranded = ({ id }: Info, way: "there" | "back") => {
     const { id: sessionID, workspace_id, project_id } = SessionTable
     const { aggregate_id, owner_id } = EventSequenceTable
     return db
       .select({ sessionID, workspace_id, project_id })
       .from(EventSequenceTable)
       .innerJoin(SessionTable, eq(sessionID, aggregate_id))
-      .where(and(eq(owner_id, id), or(isNull(workspace_id), ne(workspace_id, id))))
+      .where(
+        way === "there"
+          ? and(eq(owner_id, id), or(isNull(workspace_id), ne(workspace_id, id)))
+          : and(eq(workspace_id, id), ne(owner_id, id)),
+      )
       .pipe(
         Effect.map((rows) => rows.filter((row) => !onTheWay.has(row.sessionID))),
         Effect.orDie,
       )
   }
 
-  /** The history tells whether the other engine has taken over. Of the sessions that it hasn't, none would write. */
+  /** The history tells which sessions the other engine has taken over. Nobody would write the others. */
   const catchUp = Effect.fnUntraced(function* (workspace: Info, target: RemoteTarget, take: Copier) {
-    const stranded = new Set((yield* findStranded(workspace)).map(({ sessionID }) => sessionID))
+    // These never left: the other engine still writes them.
+    for (const { sessionID } of yield* findStranded(workspace, "back")) yield* events.claim(sessionID, workspace.id)
+    const stranded = new Set((yield* findStranded(workspace, "there")).map(({ sessionID }) => sessionID))
     yield* fetchMissed(workspace, target, take)
     if (stranded.size === 0) return
-    for (const { sessionID, workspace_id, project_id } of yield* findStranded(workspace))
+    for (const { sessionID, workspace_id, project_id } of yield* findStranded(workspace, "there"))
       if (stranded.has(sessionID)) yield* events.claim(sessionID, workspace_id ?? project_id)
   })
 

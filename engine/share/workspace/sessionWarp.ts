@@ -197,7 +197,10 @@ export const makeSessionWarp = Effect.fnUntraced(function* ({ get, startSync, ta
     if (patch) yield* apply(destination, patch)
     if (destination.type === "remote")
       return yield* mirror.whileMoving(sessionID, moveAway(destination, destination.workspace!, session))
-    yield* events.claim(sessionID, workspaceID ?? session.projectID)
-    yield* sessions.setWorkspace({ sessionID, workspaceID: workspaceID ?? undefined })
+    const takeOver = Effect.andThen(
+      events.claim(sessionID, workspaceID ?? session.projectID),
+      sessions.setWorkspace({ sessionID, workspaceID: workspaceID ?? undefined }),
+    )
+    yield* mirror.whileMoving(sessionID, takeOver)
   })
 })
