@@ -12,5 +12,6 @@ export { bootstrap } from "./app/InstanceRuntime.ts"
 export { Server } from "./app/Server.ts"
 export * as Config from "./config/Config.ts"
 export * as Database from "./foundation/database/Database.ts"
+export { GlobalBus } from "./foundation/event/GlobalBus.ts"
 export { Global }
 export { makeRuntime } from "./foundation/makeRuntime.ts"

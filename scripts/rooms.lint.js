@@ -38,6 +38,7 @@ const blocks = [
       "server",
       "app",
       "",
+      { room: "cli", on: ["engine"] },
     ],
   },
   {

@@ -5,6 +5,7 @@ import * as Global from "../environment/Global.ts"
 import { InstallationChannel } from "../environment/InstallationVersion.ts"
 import * as LayerNode from "../service/LayerNode.ts"
 import { logFile } from "./logFile.ts"
+import { logLine } from "./logLine.ts"
 import { conceal } from "./secrets.ts"
 import type { Collector } from "./telemetry.ts"
 
@@ -13,11 +14,19 @@ export interface Options {
   readonly directory: string
   readonly minimum: LogLevel.LogLevel
   readonly collector?: Collector | undefined
+  /** Has every line on the error output too. */
+  readonly isPrinted?: boolean
 }
 
+const printedToo = (file: Logger.Logger<unknown, void>) =>
+  Logger.make((options) => {
+    file.log(options)
+    process.stderr.write(`${logLine(options)}\n`)
+  })
+
 /** Takes the place of the loggers that were there before. */
-export const layerOf = ({ directory, minimum, collector }: Options): Layer.Layer<never> => {
-  const local = logFile(directory)
+export const layerOf = ({ directory, minimum, collector, isPrinted = false }: Options): Layer.Layer<never> => {
+  const local = isPrinted ? Effect.map(logFile(directory), printedToo) : logFile(directory)
   const loggers = collector
     ? Effect.map(
         Effect.promise(() => import("./telemetry.ts")),
@@ -29,9 +38,17 @@ export const layerOf = ({ directory, minimum, collector }: Options): Layer.Layer
 
 conceal(Flag.TESSARET_SERVER_PASSWORD)
 
+const levels: Readonly<Record<string, LogLevel.LogLevel>> = {
+  DEBUG: "Debug",
+  INFO: "Info",
+  WARN: "Warn",
+  ERROR: "Error",
+}
+
 export const layer = layerOf({
   directory: Global.Path.log,
-  minimum: InstallationChannel === "local" ? "Debug" : "Info",
+  minimum: levels[Flag.TESSARET_LOG_LEVEL ?? ""] ?? (InstallationChannel === "local" ? "Debug" : "Info"),
+  isPrinted: Flag.TESSARET_PRINT_LOGS,
   collector: Flag.OTEL_EXPORTER_OTLP_ENDPOINT
     ? { endpoint: Flag.OTEL_EXPORTER_OTLP_ENDPOINT, headers: Flag.OTEL_EXPORTER_OTLP_HEADERS }
     : undefined,

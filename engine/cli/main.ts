@@ -1,0 +1,63 @@
+/**
+ * The engine by itself, for whoever runs it without an application around it.
+ *
+ *     tessaret serve --port 4096      answers until it is told to stop
+ *     tessaret service start          the same in the background; prints the address
+ *     tessaret service status         "running" and the address, if it does
+ *     tessaret service get password   what the service asks of its callers, by the name "tessaret"
+ *     tessaret service get program    the Node that it runs on
+ *     tessaret service stop
+ */
+import { parseArgs } from "node:util"
+
+const options = {
+  version: { type: "boolean" },
+  /** Has the log on the error output too. */
+  "print-logs": { type: "boolean" },
+  "log-level": { type: "string" },
+  hostname: { type: "string", default: "127.0.0.1" },
+  /** 0 for the usual one, or any that is free. */
+  port: { type: "string", default: "0" },
+} as const
+
+/** Each answers what it prints. */
+const commands: Readonly<Record<string, (values: Values) => Promise<string>>> = {
+  serve: async ({ hostname, port }) => {
+    const { serve } = await import("./serve.ts")
+    const { url } = await serve({ hostname, port: requirePort(port) })
+    return `tessaret server listening on ${url.origin}`
+  },
+  "service start": async () => (await import("./service/service.ts")).start(),
+  "service status": async () => (await import("./service/service.ts")).status(),
+  "service stop": async () => (await import("./service/service.ts")).stop(),
+  "service get password": async () => (await import("./service/service.ts")).requireRecord().password,
+  "service get program": async () => (await import("./service/service.ts")).requireRecord().program,
+  /** The service's own process, which "service start" leaves behind. */
+  "service run": async () => (await import("./service/runService.ts")).runService(),
+}
+
+type Values = ReturnType<typeof parseArgs<{ readonly options: typeof options }>>["values"]
+
+const requirePort = (text: string) => {
+  const port = Number(text)
+  if (/^\d+$/.test(text) && port < 65_536) return port
+  throw new Error(`Not a port: ${text}`)
+}
+
+const run = async () => {
+  const { values, positionals } = parseArgs({ options, allowPositionals: true })
+  if (values.version) return (await import("../foundation/environment/InstallationVersion.ts")).InstallationVersion
+  // The engine reads these while it loads.
+  if (values["print-logs"]) process.env["TESSARET_PRINT_LOGS"] = "true"
+  if (values["log-level"]) process.env["TESSARET_LOG_LEVEL"] = values["log-level"]
+  const command = commands[positionals.join(" ")]
+  if (!command) throw new Error(`Commands: ${Object.keys(commands).join(", ")}`)
+  return command(values)
+}
+
+try {
+  console.log(await run())
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error)
+  process.exit(1)
+}
