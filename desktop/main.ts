@@ -5,7 +5,8 @@
 import { setImmediate } from "node:timers/promises"
 import { startupMetrics } from "./app/startupMetrics.ts"
 import { beforeQuitting, registerApplicationEvents, returnWhenLost } from "./app/applicationEvents.ts"
-import { createEngine, type Engine } from "./app/engineServer.ts"
+import { createBackgroundEngine } from "./app/backgroundEngine.ts"
+import { createEngine, type Engine, runsInBackground } from "./app/engineServer.ts"
 import { nameTestFolders } from "./app/onboardingTestRoot.ts"
 import { openApplication, type OpenedApplication } from "./app/openApplication.ts"
 import type { EnginePreparation } from "./app/prepareEngine.ts"
@@ -36,7 +37,7 @@ const start = async (opened: OpenedApplication, build: () => Promise<void>) => {
   await setImmediate()
   const built = build()
   const prepared = prepare(opened, built)
-  const engine = createEngine({
+  const engine = (runsInBackground ? createBackgroundEngine : createEngine)({
     logger,
     freePort,
     environment: async () => (await prepared).environment(),

@@ -45,8 +45,15 @@ export interface Engine {
   readonly end: () => Promise<void>
 }
 
+const secrets = new Set<string>([password])
+
 /** What no exported log may hold. */
-export const engineSecrets: readonly string[] = [password]
+export const engineSecrets = (): readonly string[] => [...secrets]
+
+export const noteEngineSecret = (secret: string): void => void secrets.add(secret)
+
+/** Whether the engine runs as a service that outlives the application. It has no presentation tools then. */
+export const runsInBackground = process.env["TESSARET_SIDECAR_V2"] === "1"
 
 export const createEngine = ({ logger, freePort, environment, onEvent, onStarted }: EngineOptions): Engine => {
   let port = 0

@@ -8,6 +8,7 @@ import type { PresentationRuntime } from "../runtime/installation/PresentationRu
 import { shipsPython } from "../runtime/installation/shipsPython.ts"
 import { application } from "../shell/application.ts"
 import type { Logger } from "../shell/logs/runLog.ts"
+import { runsInBackground } from "./engineServer.ts"
 
 /** Where the application's own files begin. */
 export const root = join(import.meta.dirname, "..", "..")
@@ -15,11 +16,10 @@ export const root = join(import.meta.dirname, "..", "..")
 /** Finds what checks and exports slides, and leaves the data behind that it can't open. */
 export const resolvePresentationRuntime = async (logger: Logger): Promise<VanteloRuntimeDiagnostics> => {
   const { userData } = application()
-  const diagnostics = createVanteloRuntimeDiagnostics({
-    userDataRoot: userData,
-    resourcesPath: root,
-    packaged: shipsPython(root),
-  })
+  const options = { userDataRoot: userData, resourcesPath: root, packaged: shipsPython(root) }
+  // Without tools no deck can be made, and pages are to say so.
+  const dependencies = runsInBackground ? { bootstrap: async () => undefined } : {}
+  const diagnostics = createVanteloRuntimeDiagnostics(options, dependencies)
   const runtime = await diagnostics.initialize()
   if (runtime) {
     const { applied, deleted } = await applyVanteloV6DataCutover(userData, runtime.dazUrezidVersion)

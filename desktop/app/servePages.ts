@@ -20,7 +20,7 @@ export const servePages = (engine: Engine, modelSettings: VanteloModelSettingsSe
   const { host, userData } = application()
   const drafts = createDesktopDraftStore(join(userData, "drafts.sqlite"), reportDrafts)
   keepDrafts(host, drafts)
-  setSensitiveValues(async () => [...engineSecrets, ...(await modelSettings.sensitiveValues())])
+  setSensitiveValues(async () => [...engineSecrets(), ...(await modelSettings.sensitiveValues())])
   registerDeepLinks()
   const pickedFiles = createPickedFileAuthorizations()
   const updater = setupAutoUpdater()

@@ -3,6 +3,7 @@
 /** Modules that run in a process or a thread of their own. Each becomes one file, which lies in its module's place. */
 export const ownProcesses: readonly string[] = [
   "desktop/shell/sidecar/sidecar.ts",
+  "engine/cli/main.ts",
   "engine/tool/code-mode/script/main.ts",
   "engine/tool/web/pageThread.ts",
 ]
