@@ -1,8 +1,8 @@
-import { VANTELO_SIDECAR_CONNECTION_EVENT } from "@vantelo/contracts/sidecarConnection"
 import { application } from "../shell/application.ts"
 import type { BackgroundCli } from "../shell/background/startBackgroundCli.ts"
 import type { ServiceConnection } from "../shell/background/createBackgroundCliSupervisor.ts"
 import { type Engine, type EngineOptions, noteEngineSecret } from "./engineServer.ts"
+import { tellConnection } from "./tellConnection.ts"
 
 /** The engine as a service that outlives the application, and that the next start finds. */
 export const createBackgroundEngine = ({ logger, environment, onStarted }: EngineOptions): Engine => {
@@ -22,7 +22,7 @@ export const createBackgroundEngine = ({ logger, environment, onStarted }: Engin
   const moved = (next: ServiceConnection) => {
     noteEngineSecret(next.password)
     connection = Promise.resolve(next)
-    for (const window of application().host.windows.all()) window.send(VANTELO_SIDECAR_CONNECTION_EVENT.name, next)
+    tellConnection(next)
   }
 
   const stop = async () => service?.stop()

@@ -36,6 +36,31 @@ it("an engine whose port somebody has taken meanwhile listens on another one", a
   await engine.end()
 })
 
+it("an engine whose port is taken while it starts anew moves to another one", async () => {
+  using _application = testApplication()
+  await using sidecars = await testSidecars()
+  Object.assign(application().host, sidecars.host)
+  await using thieves = new AsyncDisposableStack()
+  let starts = 0
+  const engine = createEngine({
+    logger: { log: () => {}, warn: () => {}, error: () => {} },
+    freePort,
+    async environment() {
+      if (starts++ > 0) thieves.use(await occupy(Number(new URL(url).port)))
+      return sidecars.environment
+    },
+    onEvent: () => {},
+    onStarted: () => {},
+  })
+  let url = ""
+  await engine.start()
+  url = (await engine.connection()).url
+  const moved = await engine.restart()
+  expect(moved.url).not.toBe(url)
+  expect(await checkHealth(...(await connected(engine)))).toBe(true)
+  await engine.end()
+})
+
 it("an engine that is stopped while it starts stays stopped", async () => {
   using _application = testApplication()
   await using sidecars = await testSidecars()

@@ -3,6 +3,7 @@ import { setTimeout as pause } from "node:timers/promises"
 import type { ServerReadyData } from "@vantelo/contracts/sidecarConnection"
 import { application } from "../shell/application.ts"
 import { type Logger, write } from "../shell/logs/runLog.ts"
+import { isFree } from "../shell/system/freePort.ts"
 import { checkHealth } from "../shell/sidecar/checkHealth.ts"
 import { ENGINE_USERNAME } from "../shell/sidecar/basicAuthorization.ts"
 import {
@@ -38,7 +39,7 @@ export interface Engine {
   readonly start: () => Promise<void>
   /** How to reach it, as soon as it has started. Fails if it couldn't. */
   readonly connection: () => Promise<ServerReadyData>
-  /** Starts it anew, at the same address. */
+  /** Starts it anew, at the same address unless somebody has taken that. */
   readonly restart: () => Promise<ServerReadyData>
   readonly stop: () => Promise<void>
   /** For good: nothing starts any more. */
@@ -66,13 +67,22 @@ export const createEngine = ({ logger, freePort, environment, onEvent, onStarted
   let running: LocalSidecarSupervisor | undefined
   let isWanted = true
 
-  const spawn = async (onExit: (code: number | undefined) => void, signal: AbortSignal) =>
-    spawnEngine(port, await environment(), onExit, signal)
+  const spawn = async (onExit: (code: number | undefined) => void, signal: AbortSignal) => {
+    const variables = await environment()
+    // Somebody may have taken it while no engine ran.
+    if (!isPortGiven() && !(await isFree(port))) port = await freePort()
+    return spawnEngine(port, variables, onExit, signal)
+  }
+
+  const hear = (event: SupervisorEvent) => {
+    if (event.kind === "recovered") connection = Promise.resolve(server())
+    onEvent(event)
+  }
 
   const launch = () => {
     if (!isWanted) throw new Error("The application is quitting")
     const isAnswering = () => checkHealth(server().url, password)
-    running = createLocalSidecarSupervisor({ spawn, isAnswering, logger, onEvent })
+    running = createLocalSidecarSupervisor({ spawn, isAnswering, logger, onEvent: hear })
     return running.start()
   }
 
@@ -179,6 +189,8 @@ const tooLate = async () => {
   await pause(patience, undefined, { ref: false })
   throw new Error("Local sidecar did not pass the health check within 30 seconds")
 }
+
+const isPortGiven = () => portIn(process.env["TESSARET_PORT"]) !== undefined
 
 const portIn = (text = ""): number | undefined => {
   const port = Number.parseInt(text, 10)

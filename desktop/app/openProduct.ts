@@ -1,4 +1,3 @@
-import { VANTELO_SIDECAR_CONNECTION_EVENT } from "@vantelo/contracts/sidecarConnection"
 import { type AgentThinkingFeed, createAgentThinkingFeed } from "../lifecycle/agent/createAgentThinkingFeed.ts"
 import { createVanteloAgentRuntimeApplier } from "../lifecycle/agent/createVanteloAgentRuntimeApplier.ts"
 import { application } from "../shell/application.ts"
@@ -17,6 +16,7 @@ import type { EnginePreparation } from "./prepareEngine.ts"
 import { createVanteloProjectIpcHandlers } from "./projects/createVanteloProjectIpcHandlers.ts"
 import { recordEngineEvent } from "./recordEngineEvent.ts"
 import { telemetry } from "./telemetry.ts"
+import { tellConnection } from "./tellConnection.ts"
 import { createVanteloTemplateIpcHandlers } from "./templates/createVanteloTemplateIpcHandlers.ts"
 import { createWorkspaceAnswers } from "./workspaces/createWorkspaceAnswers.ts"
 
@@ -61,6 +61,7 @@ export const openProduct = async (
     engineChanged(event) {
       recordEngineEvent(event)
       if (event.kind === "exited") void recovered(runtime.recover())
+      if (event.kind === "recovered") void engine.connection().then(tellConnection)
     },
     start: runtime.start,
     pause: runtime.pause,
@@ -95,10 +96,7 @@ const createApplier = (logger: Logger, engine: Engine, isBusy: () => boolean) =>
   createVanteloAgentRuntimeApplier({
     isBusy,
     async reload() {
-      const connection = await engine.restart()
-      for (const window of application().host.windows.all()) {
-        window.send(VANTELO_SIDECAR_CONNECTION_EVENT.name, connection)
-      }
+      tellConnection(await engine.restart())
     },
     onReloaded: () => logger.log("Vantelo agent runtime reloaded with the current model configuration"),
     onDeferred: () => logger.log("Vantelo agent runtime reload deferred; an agent prompt is still active"),

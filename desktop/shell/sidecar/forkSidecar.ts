@@ -1,4 +1,6 @@
+import { randomUUID } from "node:crypto"
 import { extname, join } from "node:path"
+import { ENGINE_MARK, endAbandoned } from "@vantelo/engine/foundation/process/endAbandoned"
 import type { Host, UtilityProcess } from "../../host/Host.ts"
 import { createSidecarEnv, PAGE_ORIGIN } from "./createSidecarEnv.ts"
 import { serializeError } from "./SerializedError.ts"
@@ -27,9 +29,10 @@ export interface Sidecar {
 }
 
 export const forkSidecar = ({ host, tessaretEnvironment, onStdout, onStderr, onExit }: ForkOptions): Sidecar => {
+  const mark = randomUUID()
   const process = host.fork(sidecarScript, {
     serviceName: SIDECAR_SERVICE_NAME,
-    env: createSidecarEnv({ ...tessaretEnvironment, [PAGE_ORIGIN]: host.pages.origin }),
+    env: createSidecarEnv({ ...tessaretEnvironment, [PAGE_ORIGIN]: host.pages.origin, [ENGINE_MARK]: mark }),
   })
   const { promise: exited, resolve: exit } = Promise.withResolvers<number | undefined>()
   let running = true
@@ -44,6 +47,8 @@ export const forkSidecar = ({ host, tessaretEnvironment, onStdout, onStderr, onE
   process.once("exit", (code) => {
     running = false
     ignoreGone()
+    // One that was killed could not end its commands.
+    if (code === undefined) endAbandoned(mark)
     onExit?.(code)
     exit(code)
   })

@@ -1,4 +1,7 @@
+import { spawn } from "node:child_process"
+import { once } from "node:events"
 import { expect, it } from "vitest"
+import { processesWith } from "../../testing/processesWith.ts"
 import { checkHealth } from "./checkHealth.ts"
 import { occupy, testSidecars } from "./testing/testSidecars.ts"
 
@@ -64,4 +67,16 @@ it("an engine that doesn't stop is killed, and its port is free for the next one
   const second = await sidecars.spawn()
   await second.health.wait
   expect(sidecars.running()).toBe(1)
+})
+
+it.skipIf(process.platform === "win32")("the commands of an engine that is killed end with it", async () => {
+  await using sidecars = await testSidecars()
+  await sidecars.spawn()
+  const [engine = ""] = processesWith(`XDG_DATA_HOME=${sidecars.environment["XDG_DATA_HOME"]}`)
+  const [, mark] = /TESSARET_ENGINE_MARK=(\S+)/.exec(engine) ?? []
+  const env = { ...process.env, TESSARET_ENGINE_MARK: mark }
+  const command = spawn("sleep", ["60"], { detached: true, stdio: "ignore", env })
+  const ended = once(command, "exit")
+  sidecars.crash()
+  expect(await ended).toEqual([null, "SIGKILL"])
 })

@@ -10,3 +10,16 @@ export const freePort = async (): Promise<number> => {
   await once(server, "close")
   return port
 }
+
+/** Whether a server of this process could listen there now. */
+export const isFree = async (port: number): Promise<boolean> => {
+  const server = createServer().listen(port, "127.0.0.1")
+  try {
+    await once(server, "listening")
+  } catch {
+    return false
+  }
+  server.close()
+  await once(server, "close")
+  return true
+}
