@@ -9,6 +9,7 @@ import { registerIpcHandlers } from "./channels/registerIpcHandlers.ts"
 import { registerDeepLinks } from "./deepLinks.ts"
 import { createDesktopDraftStore, type DesktopDraftStore } from "./drafts/createDesktopDraftStore.ts"
 import { type Engine, engineSecrets } from "./engineServer.ts"
+import { openWslServers } from "./openWslServers.ts"
 import type { VanteloModelSettingsService } from "./modelSettings/createVanteloModelSettingsService.ts"
 import {
   createPickedFileAuthorizations,
@@ -25,6 +26,7 @@ export const servePages = (engine: Engine, modelSettings: VanteloModelSettingsSe
   const pickedFiles = createPickedFileAuthorizations()
   const updater = setupAutoUpdater()
   registerIpcHandlers({ engine, drafts, pickedFiles, updater })
+  openWslServers(engine)
   // The start has enough to do, and is over when the engine has started.
   void engine
     .connection()

@@ -1,6 +1,6 @@
 /** What stays outside the bundles: packages that bring programs of their own, or that few users ever need. */
 export const externalPackages = {
-  desktop: [/^@napi-rs\/keyring$/, /^sharp$/],
+  desktop: [/^@lydell\/node-pty/, /^@napi-rs\/keyring$/, /^sharp$/],
   engine: [
     // The process for scripts may read these folders and hardly any other.
     /^acorn$/,

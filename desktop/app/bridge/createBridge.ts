@@ -1,6 +1,7 @@
 import type { BridgeHost } from "../../host/Host.ts"
 import { createAsk, type Ask } from "./Ask.ts"
 import { createUpdaterApi } from "./createUpdaterApi.ts"
+import { createWslServersApi } from "./createWslServersApi.ts"
 import { createVanteloAgentThinkingApi, createVanteloSidecarConnectionApi } from "./eventApis.ts"
 import {
   createVanteloModelSettingsApi,
@@ -100,6 +101,7 @@ export const createBridge = (host: BridgeHost) => {
     vanteloAgentThinking: createVanteloAgentThinkingApi(host),
     sidecarConnection: createVanteloSidecarConnectionApi(host),
     updater: createUpdaterApi(host),
+    wslServers: createWslServersApi(host),
     ...createDesktopApi(host),
   }
 }

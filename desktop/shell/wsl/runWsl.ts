@@ -1,0 +1,17 @@
+import { type CommandOptions, type CommandResult, runCommand } from "./runCommand.ts"
+
+/** Has `wsl` run a program in a distribution, or in the default one. */
+export const wslArgs = (args: readonly string[], distro?: string): readonly string[] => [
+  ...(distro ? ["-d", distro] : []),
+  "--",
+  ...args,
+]
+
+export const runWsl = (args: readonly string[], options?: CommandOptions): Promise<CommandResult> =>
+  runCommand("wsl", args, options)
+
+export const runWslInDistro = (args: readonly string[], distro?: string, options?: CommandOptions) =>
+  runWsl(wslArgs(args, distro), options)
+
+export const runWslSh = (script: string, distro?: string, options?: CommandOptions) =>
+  runWslInDistro(["sh", "-lc", script], distro, options)

@@ -1,0 +1,49 @@
+import { chmodSync } from "node:fs"
+import { delimiter, join } from "node:path"
+import { vi } from "vitest"
+import { temporaryFolder } from "../../../testing/temporaryFolder.ts"
+
+const engine = join(import.meta.dirname, "../../../../engine/cli/main.ts")
+
+/** Speaks UTF-16 itself, as that of Windows, and gives each distribution a home of its own. */
+const wsl = (root: string) => `#!/bin/bash
+say() { printf "$1" | iconv -f UTF-8 -t UTF-16LE; }
+case "$1 $2" in
+  "--version ") say 'WSL version: 2.4.4.0\\r\\nKernel version: 5.15\\r\\n' ;;
+  "--list --verbose") say '  NAME            STATE           VERSION\\r\\n* Ubuntu          Running         2\\r\\n  Debian          Stopped         2\\r\\n' ;;
+  "--list --online") say 'Install using wsl.exe --install <Distro>.\\r\\n\\r\\nNAME      FRIENDLY NAME\\r\\nDebian    Debian GNU/Linux\\r\\n' ;;
+  -d*)
+    home="${root}/$2"
+    [ -d "$home" ] || { say 'There is no distribution with the supplied name.\\r\\n'; exit 255; }
+    shift 3
+    exec env -u XDG_DATA_HOME -u XDG_CONFIG_HOME -u XDG_CACHE_HOME HOME="$home" "$@" ;;
+esac
+`
+
+/**
+ * A `wsl` for systems without one: `using _ = standInWsl()`. Ubuntu has the engine, Debian has nothing, and in Broken the
+ * engine only complains.
+ */
+export const standInWsl = () => {
+  const program = ".tessaret/bin/tessaret"
+  const folder = temporaryFolder({
+    [`Ubuntu/${program}`]: `#!/bin/sh\nexec "${process.execPath}" "${engine}" "$@"\n`,
+    [`Broken/${program}`]: "#!/bin/sh\nseq 1 20\necho\nprintf last\nexit 3\n",
+    "Debian/.profile": "",
+  })
+  const tool = temporaryFolder({ wsl: wsl(folder.path) })
+  for (const file of [
+    join(tool.path, "wsl"),
+    ...["Ubuntu", "Broken"].map((name) => join(folder.path, name, program)),
+  ]) {
+    chmodSync(file, 0o755)
+  }
+  vi.stubEnv("PATH", `${tool.path}${delimiter}${process.env["PATH"]}`)
+  return {
+    [Symbol.dispose]: () => {
+      vi.unstubAllEnvs()
+      folder[Symbol.dispose]()
+      tool[Symbol.dispose]()
+    },
+  }
+}

@@ -1,0 +1,96 @@
+import { createHash } from "node:crypto"
+import { readFileSync } from "node:fs"
+import { join } from "node:path"
+import { pathToFileURL } from "node:url"
+import { describe, expect, it } from "vitest"
+import { temporaryFolder } from "../../testing/temporaryFolder.ts"
+import { checkHealth } from "../sidecar/checkHealth.ts"
+import { testApplication } from "../testing/testApplication.ts"
+import { listInstalledWslDistros, listOnlineWslDistros } from "./distributions.ts"
+import { installScript, installWslTessaret } from "./installs.ts"
+import { detectOutputEncoding } from "./outputDecoder.ts"
+import { probeWslDistro, probeWslRuntime, readWslCommandVersion, resolveWslTessaret, tessaretCheck } from "./probes.ts"
+import { runCommand, runInteractiveCommand } from "./runCommand.ts"
+import { spawnWslSidecar } from "./spawnWslSidecar.ts"
+import { standInWsl } from "./testing/standInWsl.ts"
+
+it.each([
+  [[0x41], "utf-8"],
+  [[0xff, 0xfe, 0x41, 0x42], "utf-16le"],
+  [[0x41, 0, 0x42, 0], "utf-16le"],
+  [[0, 0, 0, 0], "utf-8"],
+  [[0x41, 0x42, 0x43, 0x44], "utf-8"],
+])("output that begins with %j is %s", (bytes, encoding) => {
+  expect(detectOutputEncoding(Uint8Array.from(bytes))).toBe(encoding)
+})
+
+it.each([runCommand, runInteractiveCommand])(
+  "a command ends at its limit, or when nobody wants it: %o",
+  async (run) => {
+    const late = run("sleep", ["60"], { timeoutMs: 100 })
+    await expect(late).rejects.toThrow("sleep 60 did not end within 100 ms.")
+    const cancelled = run("sleep", ["60"], { signal: AbortSignal.timeout(100) })
+    await expect(cancelled).rejects.toMatchObject({ name: "AbortError" })
+    expect(await run("sh", ["-c", "echo said; exit 3"])).toMatchObject({
+      code: 3,
+      stdout: expect.stringMatching(/^said/),
+    })
+  },
+)
+
+describe.skipIf(process.platform === "win32")("with a stand-in for wsl", () => {
+  it("distributions tell what they are and what they have", async () => {
+    using _wsl = standInWsl()
+    expect(await probeWslRuntime()).toEqual({ available: true, version: "WSL version: 2.4.4.0", error: null })
+    expect(await listInstalledWslDistros()).toEqual([
+      { name: "Ubuntu", state: "Running", version: 2, isDefault: true },
+      { name: "Debian", state: "Stopped", version: 2, isDefault: false },
+    ])
+    expect(await listOnlineWslDistros()).toEqual([{ name: "Debian", label: "Debian GNU/Linux" }])
+    expect(await probeWslDistro("Debian")).toMatchObject({ canExecute: true, hasBash: true, error: null })
+    const error = "There is no distribution with the supplied name."
+    expect(await probeWslDistro("Other")).toMatchObject({ canExecute: false, error })
+    expect(await resolveWslTessaret("Debian")).toBeUndefined()
+    const path = await resolveWslTessaret("Ubuntu")
+    const version = path && (await readWslCommandVersion(path, "Ubuntu"))
+    expect(tessaretCheck("Ubuntu", path, version, "0.1.0")).toMatchObject({ matchesDesktop: true, error: null })
+  })
+
+  it("engines start side by side in a distribution, and end when they are stopped", async () => {
+    using _application = testApplication()
+    using _wsl = standInWsl()
+    const engines = await Promise.all([spawnWslSidecar("Ubuntu"), spawnWslSidecar("Ubuntu")])
+    for (const { url, password, listener } of engines) {
+      expect(await checkHealth(url, password)).toBe(true)
+      const ended = new Promise((resolve) => listener.onExit(resolve))
+      listener.stop()
+      await ended
+      expect(await checkHealth(url, password)).toBe(false)
+    }
+  }, 90_000)
+
+  it("an engine that doesn't start says why", async () => {
+    using _application = testApplication()
+    using _wsl = standInWsl()
+    await expect(spawnWslSidecar("Debian")).rejects.toThrow("Tessaret is not installed in Debian.")
+    const kept = [10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, "last"].map((text) => `\n[stdout] ${text}`).join("")
+    await expect(spawnWslSidecar("Broken")).rejects.toThrow(kept)
+    await expect(spawnWslSidecar("Ubuntu", { healthTimeoutMs: 1 })).rejects.toThrow("did not answer within 1 ms")
+  })
+})
+
+it("an installer runs only if it is what was published", async () => {
+  using folder = temporaryFolder({ "install.sh": `echo "installs $2"` })
+  const file = join(folder.path, "install.sh")
+  const url = pathToFileURL(file).href
+  const digest = createHash("sha256").update(readFileSync(file)).digest("hex")
+  const install = (installer: Parameters<typeof installScript>[0]) =>
+    runCommand("bash", ["-c", installScript(installer, "1.0 'beta'")])
+  expect(await install({ url, digest })).toMatchObject({ code: 0, stdout: "installs 1.0 'beta'\n" })
+  expect(await install({ url, digest: digest.replace(/^./, "x") })).toMatchObject({ code: 1, stdout: "" })
+  expect((await install({ url: `${url}.missing`, digest })).code).not.toBe(0)
+  expect(await installWslTessaret("1.0", "Ubuntu")).toMatchObject({
+    code: 1,
+    stderr: expect.stringMatching(/installer/),
+  })
+})
