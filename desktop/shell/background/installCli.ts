@@ -1,6 +1,8 @@
+import { execFile } from "node:child_process"
 import { existsSync } from "node:fs"
-import { cp, mkdir, readdir, rename, rm } from "node:fs/promises"
+import { mkdir, readdir, rename, rm } from "node:fs/promises"
 import { join } from "node:path"
+import { promisify } from "node:util"
 import type { Logger } from "../logs/runLog.ts"
 import type { CliProgram } from "./runCli.ts"
 
@@ -8,6 +10,13 @@ import type { CliProgram } from "./runCli.ts"
 const parts = ["engine", "node_modules", "package.json"]
 
 const node = process.platform === "win32" ? "node.exe" : "node"
+
+/** Thousands of files: a process of its own copies them in a second, and nobody waits for this one meanwhile. */
+const copyParts = `
+  const { cpSync } = require("node:fs")
+  const { join } = require("node:path")
+  const [, from, to, ...parts] = process.argv
+  for (const part of parts) cpSync(join(from, part), join(to, part), { recursive: true })`
 
 /** The program within a folder that holds all of it. */
 export const programIn = (folder: string): CliProgram => [join(folder, node), join(folder, "engine", "cli", "main.js")]
@@ -30,7 +39,7 @@ export const installCli = async (
   const unfinished = `${folder}.${process.pid}.tmp`
   await mkdir(unfinished, { recursive: true })
   try {
-    for (const part of [...parts, node]) await cp(join(source, part), join(unfinished, part), { recursive: true })
+    await promisify(execFile)(process.execPath, ["--eval", copyParts, source, unfinished, ...parts, node])
     await rename(unfinished, folder)
   } catch (error) {
     await rm(unfinished, { recursive: true, force: true })
