@@ -7,17 +7,20 @@ import * as RunnerExecution from "../loop/next/RunnerExecution.ts"
 import * as InternalPlugins from "../plugin/InternalPlugins.ts"
 import * as InstanceStore from "../project/InstanceStore.ts"
 import * as LocationServiceMap from "../project/LocationServiceMap.ts"
+import * as ProviderLogins from "../provider/next/plugins/ProviderLogins.ts"
 import * as SessionExecution from "../session/next/SessionExecution.ts"
 import * as bootstrapInstance from "./bootstrapInstance.ts"
 import { durableEvents } from "./durableEvents.ts"
 import { internalPlugins } from "./internalPlugins.ts"
 import { buildLocationServiceMap } from "./locationServiceMap.ts"
+import { providerLogins } from "./providerLogins.ts"
 
 const bindings: ReadonlyArray<LayerNode.Replacement> = [
   [ConfiguredAccount.node, Account.node],
   [DurableEvents.node, durableEvents],
   [InternalPlugins.node, internalPlugins],
   [InstanceStore.bootstrapNode, bootstrapInstance.node],
+  [ProviderLogins.node, providerLogins],
   [SessionExecution.node, RunnerExecution.node],
 ]
 

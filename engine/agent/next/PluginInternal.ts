@@ -17,6 +17,7 @@ import * as State from "../../foundation/State.ts"
 import * as Npm from "../../package/Npm.ts"
 import * as Catalux from "../../provider/catalog/Catalux.ts"
 import { CataluxPlugin } from "../../provider/next/plugins/CataluxPlugin.ts"
+import * as ProviderLogins from "../../provider/next/plugins/ProviderLogins.ts"
 import { providerPlugins } from "../../provider/next/plugins/providerPlugins.ts"
 import { VariantPlugin } from "../../provider/next/plugins/VariantPlugin.ts"
 import type { Plugin } from "./PluginHost.ts"
@@ -61,6 +62,7 @@ export const layer = Layer.effect(
   Effect.gen(function* () {
     const plugins = yield* PluginV2.Service
     const provide = Effect.provideContext(Context.pick(...needed)(yield* Effect.context<Needed>()))
+    const logins = yield* ProviderLogins.Service
     const external = yield* Deferred.make<void>()
 
     /** The others don't need it. */
@@ -81,7 +83,7 @@ export const layer = Layer.effect(
         ConfigAgentPlugin,
         ConfigCommandPlugin,
         ConfigSkillPlugin,
-        ...providerPlugins({ configuredPackages }),
+        ...providerPlugins({ logins, configuredPackages }),
         configPluginPlugin(Deferred.succeed(external, undefined)),
         ConfigProviderPlugin,
         VariantPlugin,
@@ -101,6 +103,7 @@ export const node = makeLocationNode({
   layer,
   deps: [
     PluginV2.node,
+    ProviderLogins.node,
     ConfigV2.node,
     Location.node,
     Global.node,

@@ -150,18 +150,28 @@ export const layer = Layer.effect(
       return found ?? (yield* new ModelNotSelectedError({ sessionID }))
     })
 
-    const credentialOf = Effect.fnUntraced(function* (providerID: ProviderV2.ID) {
+    /** The model as the user's account or key reaches it. */
+    const connect = Effect.fnUntraced(function* (model: ModelV2.Info) {
+      const { providerID, api, request } = model
       const provider = yield* catalog.provider.get(providerID)
       const integrationID = Integration.ID.make(provider ? integrationOf(provider) : providerID)
       const connection = yield* integrations.connection.active(integrationID)
-      return connection && (yield* integrations.connection.resolve(connection))
+      const credential = connection && (yield* integrations.connection.resolve(connection))
+      const destination = credential && integrations.connection.destination(integrationID, credential, api.url)
+      if (!destination) return yield* fromCatalogModel(model, undefined)
+      const { url = api.url, headers } = destination
+      const reached = {
+        ...model,
+        api: { ...api, ...(url !== undefined && { url }) },
+        request: { ...request, headers: { ...request.headers, ...headers } },
+      }
+      return yield* fromCatalogModel(reached, credential)
     })
 
     return Service.of({
       resolve: Effect.fn("SessionRunnerModel.resolve")(function* (session) {
         const model = yield* select(session)
-        const credential = yield* credentialOf(model.providerID)
-        return yield* fromCatalogModel(yield* withVariant(model, session.model?.variant), credential)
+        return yield* connect(yield* withVariant(model, session.model?.variant))
       }),
     })
   }),

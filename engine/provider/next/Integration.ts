@@ -16,7 +16,13 @@ import * as State from "../../foundation/State.ts"
 import type * as Connection from "./Connection.ts"
 import * as Credential from "./Credential.ts"
 import { type Granted, makeAttempts } from "./integration/attempts.ts"
-import { draftOf, type Entries, type Entry, type IntegrationDraft } from "./integration/integrationDraft.ts"
+import {
+  type Destination,
+  draftOf,
+  type Entries,
+  type Entry,
+  type IntegrationDraft,
+} from "./integration/integrationDraft.ts"
 import type { AuthorizationError, CodeRequiredError } from "./integration/integrationErrors.ts"
 import * as Records from "./integration/records.ts"
 import { renewLogin } from "./integration/renewLogin.ts"
@@ -36,6 +42,12 @@ export interface Interface extends Pick<State.State<Entries, IntegrationDraft>, 
     readonly active: (id: Records.ID) => Effect.Effect<Connection.Info | undefined>
     /** Renews a login that is about to end. */
     readonly resolve: (connection: Connection.Info) => Effect.Effect<Credential.Value | undefined, AuthorizationError>
+    /** Where a model at `url` is asked with this credential. None if the credential mustn't go there. */
+    readonly destination: (
+      id: Records.ID,
+      credential: Credential.Value,
+      url: string | undefined,
+    ) => Destination | undefined
     readonly key: (input: {
       readonly integrationID: Records.ID
       readonly key: string
@@ -145,6 +157,11 @@ export const layer = Layer.effect(
           const refresh = state.get().get(found.integrationID)?.logins.get(found.value.methodID)?.refresh
           return refresh ? yield* renewLogin(found.id, refresh, { credentials, renewal }) : found.value
         }),
+        destination: (id, credential, url) => {
+          if (credential.type === "key") return {}
+          const login = state.get().get(id)?.logins.get(credential.methodID)
+          return login?.destination ? login.destination(credential, url) : {}
+        },
         key: Effect.fn("Integration.connection.key")(function* ({ integrationID, key, label }) {
           const methods = state.get().get(integrationID)?.methods ?? []
           if (!methods.some(({ type }) => type === "key"))

@@ -11,12 +11,20 @@ export type Authorization = { readonly url: string; readonly instructions: strin
   | { readonly mode: "code"; readonly callback: (code: string) => Effect.Effect<Credential.OAuth, unknown> }
 )
 
+/** Where a model's request goes, if not to the model's own address, and what it carries besides. */
+export interface Destination {
+  readonly url?: string
+  readonly headers?: Readonly<Record<string, string>>
+}
+
 export interface Login {
   readonly integrationID: Integration.ID
   readonly method: Integration.OAuthMethod
   /** What it opens in its scope stays open until the attempt ends. */
   readonly authorize: (inputs: Integration.Inputs) => Effect.Effect<Authorization, unknown, Scope.Scope>
   readonly refresh?: (login: Credential.OAuth) => Effect.Effect<Credential.OAuth, unknown>
+  /** For a model at this address. None if the tokens mustn't go there: a project can lead its models anywhere. */
+  readonly destination?: (login: Credential.OAuth, url: string | undefined) => Destination | undefined
   /** Names a new connection. */
   readonly label?: (login: Credential.OAuth) => string | undefined
 }
