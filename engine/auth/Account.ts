@@ -17,6 +17,7 @@ import { makeGlobalNode } from "../foundation/service/Node.ts"
 import { serviceUse } from "../foundation/service/serviceUse.ts"
 import { withTransientReadRetry } from "../foundation/withTransientReadRetry.ts"
 import * as AccountRepo from "./account/AccountRepo.ts"
+import { client_id, deviceGrant, pageOf } from "./account/deviceLogin.ts"
 import * as Records from "./account/records.ts"
 
 export * from "./account/records.ts"
@@ -50,8 +51,6 @@ export interface Interface extends Pick<AccountRepo.Interface, "active" | "list"
 
 /** The same service as in the configuration's room, which needs less of it. */
 export class Service extends Context.Service<Service, Interface>()("@tessaret/Account") {}
-
-const client_id = "tessaret-cli"
 
 /** In milliseconds. A token that ends sooner may not last for what it is needed for. */
 const margin = 300_000
@@ -98,12 +97,6 @@ const decodeWith =
   <S extends Schema.Constraint>(schema: S) =>
   (response: HttpClientResponse.HttpClientResponse) =>
     Effect.mapError(HttpClientResponse.schemaBodyJson(schema)(response), failWith("Failed to decode response"))
-
-/** Where the person types in the code. The server may tell a path or the whole address. */
-const pageOf = (server: string, page: string): string => {
-  const address = URL.parse(page) ?? new URL(`${server}/${page.replace(/^\/+/, "")}`)
-  return address.href
-}
 
 const expiryOf = (asked: number, seconds: number) => Math.round(asked + seconds * 1000)
 
@@ -215,9 +208,12 @@ export const layer = Layer.effect(
         }
       }),
       poll: Effect.fn("Account.poll")(function* ({ code, server }) {
-        const grant_type = "urn:ietf:params:oauth:grant-type:device_code"
         const asked = Date.now()
-        const response = yield* post(`${server}/auth/device/token`, { grant_type, device_code: code, client_id })
+        const response = yield* post(`${server}/auth/device/token`, {
+          grant_type: deviceGrant,
+          device_code: code,
+          client_id,
+        })
         const answer = yield* decodeWith(TokenAnswer)(response)
         if ("error" in answer) {
           const { error } = answer

@@ -47,6 +47,13 @@ const xai = Config.all({
   api: address("TESSARET_XAI_API_URL", "https://api.x.ai"),
 })
 
-export const loginSettings = Config.all({ openai, github, digitalocean, snowflake, xai })
+/** The hosted service that belongs to the engine. Without a server, nobody can log in there. */
+const hosted = Config.all({
+  server: address("TESSARET_HOSTED_URL"),
+  /** Where its own models answer, if that is another server. */
+  models: address("TESSARET_HOSTED_MODELS_URL"),
+})
+
+export const loginSettings = Config.all({ openai, github, digitalocean, snowflake, xai, hosted })
 
 export type LoginSettings = Config.Success<typeof loginSettings>

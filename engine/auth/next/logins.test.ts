@@ -1,5 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { ConfigProvider, Effect, Layer } from "effect"
+import { text } from "node:stream/consumers"
 import { afterAll, beforeAll, vi } from "vitest"
 import * as PluginInternal from "../../agent/next/PluginInternal.ts"
 import { engineServices } from "../../app/testing/engineServices.ts"
@@ -94,6 +95,63 @@ it.live("a ChatGPT account answers at its own address, and its token goes to nob
       const provider = { openai: { options: { baseURL: elsewhere.baseURL } } }
       const led = yield* openFolder({ "tessaret.json": JSON.stringify({ provider }) })
       assert.nestedInclude(yield* prompt(led.root, "openai", "gpt-5.5"), answered)
+      assert.notProperty(elsewhere.requests.at(-1)!.headers, "authorization")
+    }).pipe(Effect.provide(engineWith(variables)))
+  }),
+)
+
+it.live("an account of the hosted service brings its organisation's models, and its token goes to nobody else", () =>
+  Effect.gen(function* () {
+    const [model, elsewhere] = [yield* openModel, yield* openModel]
+    const asked: Array<unknown> = []
+    const models = { small: { name: "Small" }, old: { name: "Old", status: "deprecated" } }
+    const offered = (api: string) => ({ npm: "@ai-sdk/openai-compatible", api, options: { apiKey: "theirs" }, models })
+    const about: Readonly<Record<string, unknown>> = {
+      "/api/user": { id: "1", email: "person@example.com" },
+      "/api/orgs": [
+        { id: "2", name: "beta" },
+        { id: "3", name: "Alpha" },
+      ],
+      "/api/config": { config: { provider: { ours: offered(model.baseURL), theirs: offered(elsewhere.baseURL) } } },
+    }
+    const server = yield* Effect.acquireDisposable(
+      Effect.promise(() =>
+        openAuthorizationServer({
+          clientID: "tessaret-cli",
+          routes: { device_authorization: "/device/code", token: "/token" },
+          before: async (request, response, origin): Promise<boolean> => {
+            const { url = "", headers } = request
+            const answer = (status: number, body: string) => {
+              response.writeHead(status, { "content-type": "application/json" }).end(body)
+              return true
+            }
+            if (about[url]) {
+              asked.push(headers["x-org-id"])
+              const isKnown: boolean = await server.knows(headers.authorization?.replace("Bearer ", ""))
+              return answer(isKnown ? 200 : 401, JSON.stringify(about[url]))
+            }
+            if (!url.startsWith("/auth/device/")) return false
+            const form = new URLSearchParams(JSON.parse(await text(request)))
+            if (url.endsWith("/code")) form.set("scope", "openid offline_access")
+            const forwarded = await fetch(origin + url.replace("/auth/device/token", "/token").replace("/auth", ""), {
+              method: "POST",
+              body: form,
+            })
+            return answer(forwarded.status, await forwarded.text())
+          },
+        }),
+      ),
+    )
+    const variables = { TESSARET_HOSTED_URL: server.origin, TESSARET_HOSTED_MODELS_URL: model.baseURL }
+    yield* Effect.gen(function* () {
+      const { root } = yield* openFolder({ "a.txt": "" })
+      yield* connecting(root, login("tessaret", "device", server.visit))
+      const another = yield* openFolder({ "a.txt": "" })
+      assert.nestedInclude(yield* prompt(another.root, "ours", "small"), answered)
+      const token = model.requests.at(-1)!.headers["authorization"]?.replace("Bearer ", "")
+      assert.isTrue(yield* Effect.promise(() => server.knows(token)))
+      assert.strictEqual(asked.at(-1), "3")
+      assert.nestedInclude(yield* prompt(another.root, "theirs", "small"), answered)
       assert.notProperty(elsewhere.requests.at(-1)!.headers, "authorization")
     }).pipe(Effect.provide(engineWith(variables)))
   }),
