@@ -5,7 +5,6 @@ import { text } from "node:stream/consumers"
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest"
 import { internalPluginsWith } from "../app/internalPlugins.ts"
 import { createTessaretClient } from "../client/createTessaretClient.ts"
-import { generatePKCE } from "../foundation/login/pkce.ts"
 import * as EngineAccess from "../plugin/EngineAccess.ts"
 import * as InternalPlugins from "../plugin/InternalPlugins.ts"
 import type { CataluxDocument } from "../provider/catalog/CataluxDocument.ts"
@@ -13,6 +12,7 @@ import * as Catalux from "../provider/catalog/Catalux.ts"
 import snapshot from "../provider/catalog/snapshot.json" with { type: "json" }
 import { openServer, type Settings } from "../server/testing/openServer.ts"
 import { openAuthorizationServer } from "./testing/authorizationServer.ts"
+import { openChatGPT } from "./testing/openChatGPT.ts"
 
 type Engine = Awaited<ReturnType<typeof openServer>>
 
@@ -129,15 +129,9 @@ describe("people log in", () => {
     TESSARET_OPENAI_CODEX_URL: `${modelURL}/responses`,
     TESSARET_OPENAI_API_URL: modelURL,
   })
-  const chatGPTRoutes = { authorization: "/oauth/authorize", token: "/oauth/token" }
 
   it("to ChatGPT in the browser", async () => {
-    await using server = await openAuthorizationServer({
-      clientID: "tessaret",
-      routes: chatGPTRoutes,
-      redirects: ["http://localhost:1455/auth/callback"],
-      scopes: ["profile", "email"],
-    })
+    await using server = await openChatGPT()
     await using engine = await openEngine(chatGPT(server.origin))
     const folder = folderFor(engine, "openai", "gpt-5.5")
     const { body: login } = await begin(engine, folder, "openai")
@@ -157,41 +151,13 @@ describe("people log in", () => {
   })
 
   it("to ChatGPT with a code", async () => {
-    const { verifier, challenge } = generatePKCE()
-    let code: string | null = null
-    await using server = await openAuthorizationServer({
-      clientID: "tessaret",
-      routes: chatGPTRoutes,
-      // Reached through the device page.
-      redirects: ["http://127.0.0.1/deviceauth/callback"],
-      before: async ({ url = "" }, response) => {
-        const answer = (status: number, body: object) => {
-          response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body))
-          return true
-        }
-        if (url.endsWith("/deviceauth/usercode"))
-          return answer(200, { device_auth_id: "1", user_code: "ABCD", interval: "0.001" })
-        if (url.endsWith("/deviceauth/token"))
-          return answer(code ? 200 : 403, { authorization_code: code, code_verifier: verifier })
-        if (!url.startsWith("/deviceauth/callback")) return false
-        code = new URL(url, "http://localhost").searchParams.get("code")
-        return answer(200, {})
-      },
-    })
+    await using server = await openChatGPT()
     await using engine = await openEngine(chatGPT(server.origin))
     const folder = folderFor(engine, "openai", "gpt-5.5")
     const { body: login } = await begin(engine, folder, "openai", 1)
     expect(login).toMatchObject({ url: `${server.origin}/codex/device`, instructions: "Enter code: ABCD" })
     const finished = finish(engine, folder, "openai")
-    const query = new URLSearchParams({
-      client_id: "tessaret",
-      response_type: "code",
-      scope: "openid",
-      redirect_uri: `${server.origin}/deviceauth/callback`,
-      code_challenge: challenge,
-      code_challenge_method: "S256",
-    })
-    await server.visit(`${server.origin}/oauth/authorize?${query}`)
+    await server.enterCode()
     expect((await finished).body).toBe(true)
     await expectAnswer(engine, folder)
     expect(await server.knows(tokenOf(engine))).toBe(true)

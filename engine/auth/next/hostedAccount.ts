@@ -1,9 +1,9 @@
 /** Ties the hosted service to the models: an account brings those of its organisation, and without one, some cost nothing. */
 import { Effect, Stream } from "effect"
+import { errorMessage } from "../../foundation/error/errorFormat.ts"
 import type { CatalogDraft } from "../../provider/next/catalog/catalogDraft.ts"
 import * as Integration from "../../provider/next/Integration.ts"
 import type { ProviderHost, ProviderPlugin } from "../../provider/next/plugins/ProviderPlugin.ts"
-import { orElseLog } from "../../provider/orElseLog.ts"
 import * as ProviderV2 from "../../provider/ProviderV2.ts"
 import type { LoginSettings } from "../LoginSettings.ts"
 import { hostedLogin, integrationID, serverOf } from "./hostedLogin.ts"
@@ -39,7 +39,9 @@ export const hostedAccount = (settings: LoginSettings["hosted"]): ProviderPlugin
     }).pipe(
       // All other models wait for these.
       Effect.timeout("4 seconds"),
-      orElseLog("failed to load Tessaret provider config", {}, {}),
+      Effect.catch((error) =>
+        Effect.as(Effect.logWarning("failed to load Tessaret provider config", { error: errorMessage(error) }), {}),
+      ),
     )
 
     yield* integration.transform(({ update, method }) => {

@@ -14,6 +14,7 @@ import * as ProviderV2 from "../../provider/ProviderV2.ts"
 import * as V2Session from "../../session/next/V2Session.ts"
 import * as ScriptedModel from "../../testing/ScriptedModel.ts"
 import { openAuthorizationServer } from "../testing/authorizationServer.ts"
+import { openChatGPT } from "../testing/openChatGPT.ts"
 
 /** The authorisation server tells at length that it isn't meant for production. */
 beforeAll(() => {
@@ -63,21 +64,13 @@ const prompt = Effect.fnUntraced(function* (directory: string, providerID: strin
 
 const answered = { type: "assistant", "content[0].text": "Here I am." }
 
+/** Each request finds tokens that are about to end. */
+const lifetime = 200
+
 it.live("a ChatGPT account answers at its own address, and its token goes to nobody else", () =>
   Effect.gen(function* () {
     const [model, elsewhere] = [yield* openModel, yield* openModel]
-    const server = yield* Effect.acquireDisposable(
-      Effect.promise(() =>
-        openAuthorizationServer({
-          clientID: "tessaret",
-          routes: { authorization: "/oauth/authorize", token: "/oauth/token" },
-          redirects: ["http://localhost:1455/auth/callback"],
-          scopes: ["profile", "email"],
-          // Each request finds an old token.
-          lifetime: 1,
-        }),
-      ),
-    )
+    const server = yield* Effect.acquireDisposable(Effect.promise(() => openChatGPT({ lifetime })))
     const variables = {
       TESSARET_OPENAI_CLIENT_ID: "tessaret",
       TESSARET_OPENAI_ISSUER: server.origin,
@@ -85,12 +78,15 @@ it.live("a ChatGPT account answers at its own address, and its token goes to nob
     }
     yield* Effect.gen(function* () {
       const { root } = yield* openFolder({ "a.txt": "" })
-      yield* connecting(root, login("openai", "chatgpt-browser", server.visit))
-      assert.nestedInclude(yield* prompt(root, "openai", "gpt-5.5"), answered)
-      const { headers } = model.requests.at(-1)!
-      assert.include(headers, { originator: "tessaret" })
-      assert.isTrue(yield* Effect.promise(() => server.knows(headers["authorization"]?.replace("Bearer ", ""))))
-      assert.deepStrictEqual(server.renewals, { granted: 1, refused: 0 })
+      const ways = { "chatgpt-browser": server.visit, "chatgpt-headless": server.enterCode }
+      for (const [method, visit] of Object.entries(ways)) {
+        yield* connecting(root, login("openai", method, visit))
+        assert.nestedInclude(yield* prompt(root, "openai", "gpt-5.5"), answered)
+        const { headers } = model.requests.at(-1)!
+        assert.include(headers, { originator: "tessaret" })
+        assert.isTrue(yield* Effect.promise(() => server.knows(headers["authorization"]?.replace("Bearer ", ""))))
+      }
+      assert.deepStrictEqual(server.renewals, { granted: 2, refused: 0 })
 
       const provider = { openai: { options: { baseURL: elsewhere.baseURL } } }
       const led = yield* openFolder({ "tessaret.json": JSON.stringify({ provider }) })
@@ -118,6 +114,7 @@ it.live("an account of the hosted service brings its organisation's models, and 
       Effect.promise(() =>
         openAuthorizationServer({
           clientID: "tessaret-cli",
+          lifetime,
           routes: { device_authorization: "/device/code", token: "/token" },
           before: async (request, response, origin): Promise<boolean> => {
             const { url = "", headers } = request
@@ -151,6 +148,8 @@ it.live("an account of the hosted service brings its organisation's models, and 
       const token = model.requests.at(-1)!.headers["authorization"]?.replace("Bearer ", "")
       assert.isTrue(yield* Effect.promise(() => server.knows(token)))
       assert.strictEqual(asked.at(-1), "3")
+      assert.isAbove(server.renewals.granted, 0)
+      assert.strictEqual(server.renewals.refused, 0)
       assert.nestedInclude(yield* prompt(another.root, "theirs", "small"), answered)
       assert.notProperty(elsewhere.requests.at(-1)!.headers, "authorization")
     }).pipe(Effect.provide(engineWith(variables)))

@@ -1,5 +1,5 @@
 /** The providers and models that an organisation offers to its members, as its server describes them. */
-import { Effect, Schema } from "effect"
+import { Effect, Schema, Struct } from "effect"
 import type * as ConfigProviderV1 from "../../config/document/ConfigProviderV1.ts"
 import * as ConfigV1 from "../../config/document/ConfigV1.ts"
 import * as ConfigProviderOptionsV1 from "../../config/next/ConfigProviderOptionsV1.ts"
@@ -35,7 +35,8 @@ const apiOf = (npm: string | undefined, url: string | undefined) => {
 }
 
 /** Keys stay out of bodies. */
-const bodyOf = ({ apiKey: _, headers: __, ...body }: Readonly<Record<string, unknown>> = {}) => structuredClone(body)
+const bodyOf = (options: Readonly<Record<string, unknown>> = {}): Readonly<Record<string, unknown>> =>
+  structuredClone(Struct.omit(options, ["apiKey", "headers"]))
 
 const headersIn = (options: Readonly<Record<string, unknown>> = {}) =>
   Object.fromEntries(Object.entries(options["headers"] ?? {}).filter(([, value]) => typeof value === "string"))
