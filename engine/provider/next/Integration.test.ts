@@ -65,6 +65,16 @@ const joinInTime = Effect.fnUntraced(function* <A, E>(fiber: Fiber.Fiber<A, E>) 
 })
 
 describe("connections", () => {
+  live("tokens of a login that isn't offered any more go nowhere", () =>
+    Effect.gen(function* () {
+      const { integration, connection } = yield* withLogin()
+      const url = "https://acme.example"
+      assert.deepStrictEqual(connection.destination(acme, tokens(), url), {})
+      yield* integration.transform(({ remove }) => remove(acme))
+      assert.isUndefined(connection.destination(acme, tokens(), url))
+    }),
+  )
+
   live("what the user stored goes before the environment, and a new key replaces the old login", () =>
     Effect.gen(function* () {
       const { integration, connection, credentials } = yield* withLogin()

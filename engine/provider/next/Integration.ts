@@ -159,8 +159,9 @@ export const layer = Layer.effect(
         }),
         destination: (id, credential, url) => {
           if (credential.type === "key") return {}
+          // Only the login knows where its tokens may go.
           const login = state.get().get(id)?.logins.get(credential.methodID)
-          return login?.destination ? login.destination(credential, url) : {}
+          return login && (login.destination ? login.destination(credential, url) : {})
         },
         key: Effect.fn("Integration.connection.key")(function* ({ integrationID, key, label }) {
           const methods = state.get().get(integrationID)?.methods ?? []
