@@ -82,8 +82,10 @@ it.live("a ChatGPT account answers at its own address, and its token goes to nob
       for (const [method, visit] of Object.entries(ways)) {
         yield* connecting(root, login("openai", method, visit))
         assert.nestedInclude(yield* prompt(root, "openai", "gpt-5.5"), answered)
-        const { headers } = model.requests.at(-1)!
+        const { headers, body } = model.requests.at(-1)!
         assert.include(headers, { originator: "tessaret" })
+        assert.match((body as { readonly instructions: string }).instructions, /\w/)
+        assert.notInclude(JSON.stringify(body), '"role":"system"')
         assert.isTrue(yield* Effect.promise(() => server.knows(headers["authorization"]?.replace("Bearer ", ""))))
       }
       assert.deepStrictEqual(server.renewals, { granted: 2, refused: 0 })

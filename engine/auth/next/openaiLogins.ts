@@ -1,6 +1,7 @@
 /** People with a ChatGPT subscription use it for the models of OpenAI, in place of a key. */
 import { Effect } from "effect"
 import { userAgent } from "../../foundation/login/askProvider.ts"
+import * as OpenAIResponses from "../../llm/protocols/OpenAIResponses.ts"
 import type * as Credential from "../../provider/next/Credential.ts"
 import * as Integration from "../../provider/next/Integration.ts"
 import type { ProviderPlugin } from "../../provider/next/plugins/ProviderPlugin.ts"
@@ -54,7 +55,7 @@ export const openaiLogins = (settings: LoginSettings["openai"]): ProviderPlugin[
         const address = url === undefined ? undefined : URL.parse(url)
         if (url !== undefined && !(address && isOwn(address))) return undefined
         const headers = { originator, "User-Agent": userAgent, ...accountHeaders(accountIn(login).accountId) }
-        return { url: accountModels, headers }
+        return { url: accountModels, headers, route: OpenAIResponses.subscriptionRoute }
       },
     }
     return login

@@ -1,7 +1,8 @@
 /** OpenAI's Responses, over HTTP or over a WebSocket. */
-import { Schema } from "effect"
+import { Effect, Schema, Struct } from "effect"
 import { sse } from "../http/Framing.ts"
-import { encodeJson, isRecord, validateWith } from "../ProviderShared.ts"
+import { LLMRequest } from "../LLMRequest.ts"
+import { encodeJson, isRecord, joinText, validateWith } from "../ProviderShared.ts"
 import * as Endpoint from "../route/Endpoint.ts"
 import * as Protocol from "../route/Protocol.ts"
 import * as Route from "../route/Route.ts"
@@ -30,6 +31,20 @@ const common = {
 } as const
 
 export const route = Route.make({ ...common, id: ADAPTER_ID, framing: sse })
+
+/** Subscriptions take the system prompt as instructions, and set the length of answers themselves. */
+const fromSubscription = (request: LLMRequest) =>
+  Effect.map(fromRequest(LLMRequest.update(request, { system: [] })), (body) => ({
+    ...Struct.omit(body, ["max_output_tokens"]),
+    instructions: joinText(request.system),
+  }))
+
+export const subscriptionRoute = Route.make({
+  ...common,
+  id: `${ADAPTER_ID}-subscription`,
+  protocol: { ...protocol, body: { schema: Body, from: fromSubscription } },
+  framing: sse,
+})
 
 /** With whatever callers lay over the body. */
 export const WebSocketMessage = Schema.StructWithRest(

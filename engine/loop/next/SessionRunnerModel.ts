@@ -109,6 +109,7 @@ export const withVariant = Effect.fnUntraced(function* (model: ModelV2.Info, wan
 export const fromCatalogModel = Effect.fnUntraced(function* (
   model: ModelV2.Info,
   credential: Credential.Value | undefined,
+  route?: Route,
 ) {
   const { api, providerID, limit, request } = model
   const way = wayOf(model)
@@ -120,7 +121,7 @@ export const fromCatalogModel = Effect.fnUntraced(function* (
   const configured = apiKey ?? api.settings?.["apiKey"]
   const stored = credential?.type === "key" ? credential.key : credential?.access
   const key = stored ?? (typeof configured === "string" ? configured : undefined)
-  return way.route
+  return (route ?? way.route)
     .with({
       provider: providerID,
       headers: request.headers,
@@ -159,13 +160,13 @@ export const layer = Layer.effect(
       const credential = connection && (yield* integrations.connection.resolve(connection))
       const destination = credential && integrations.connection.destination(integrationID, credential, api.url)
       if (!destination) return yield* fromCatalogModel(model, undefined)
-      const { url = api.url, headers } = destination
+      const { url = api.url, headers, route } = destination
       const reached = {
         ...model,
         api: { ...api, ...(url !== undefined && { url }) },
         request: { ...request, headers: { ...request.headers, ...headers } },
       }
-      return yield* fromCatalogModel(reached, credential)
+      return yield* fromCatalogModel(reached, credential, route)
     })
 
     return Service.of({

@@ -1,5 +1,6 @@
 /** The integrations that plugins declare, and the ways to connect each of them. */
 import { type Effect, Schema, type Scope, type Types } from "effect"
+import type { Route } from "../../../llm/route/Route.ts"
 import type * as Credential from "../Credential.ts"
 import { requireWhole } from "../../../foundation/requireWhole.ts"
 import * as Integration from "./records.ts"
@@ -15,6 +16,8 @@ export type Authorization = { readonly url: string; readonly instructions: strin
 export interface Destination {
   readonly url?: string
   readonly headers?: Readonly<Record<string, string>>
+  /** For accounts that want to be spoken to in another way than keys. */
+  readonly route?: Route
 }
 
 export interface Login {
