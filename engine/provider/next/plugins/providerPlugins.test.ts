@@ -260,6 +260,20 @@ describe("a model is asked through the client of its provider", () => {
       }),
     )
 
+  live("and those of Copilot over the protocol that each of them speaks, unless an option names one", () =>
+    Effect.gen(function* () {
+      const at = Effect.fnUntraced(function* (model: string, options = {}) {
+        const url = "https://copilot.example"
+        const given = { id: "github-copilot", package: "@ai-sdk/github-copilot", url, models: [model] }
+        return new URL((yield* requestOf(given, { apiKey: "k", ...options })).url).pathname
+      })
+      for (const model of ["gpt-5", "gpt-5.1-codex"]) assert.strictEqual(yield* at(model), "/responses", model)
+      for (const model of ["gpt-5-mini", "gpt-4o", "claude-sonnet-4", "o3"])
+        assert.strictEqual(yield* at(model), "/chat/completions", model)
+      assert.strictEqual(yield* at("gpt-5", { endpoint: "chat" }), "/chat/completions")
+    }),
+  )
+
   live("and a package of the user's own through the first factory in it", () =>
     Effect.gen(function* () {
       const make = (name: string) => `export const ${name} = () => ({ languageModel: (id) => "${name} " + id })`
