@@ -13,6 +13,7 @@ import * as LocationServiceMap from "../../project/LocationServiceMap.ts"
 import * as SessionExecution from "../../session/next/SessionExecution.ts"
 import * as SessionStore from "../../session/next/SessionStore.ts"
 import { runnerTools } from "../../tool/next/runnerTools.ts"
+import * as SessionEvent from "../../session/record/sessionEvents.ts"
 import * as RunCoordinator from "./RunCoordinator.ts"
 import * as SessionRunner from "./SessionRunner.ts"
 
@@ -32,7 +33,7 @@ export const layer = Layer.effect(
       location: SessionLocation,
       cause: Cause.Cause<unknown>,
     ) {
-      if (Cause.hasInterruptsOnly(cause)) return
+      if (Cause.hasInterruptsOnly(cause) || !(yield* store.get(sessionID))) return
       yield* Effect.logError("Failed to drain Session", cause).pipe(Effect.annotateLogs({ sessionID }))
       const error = new NamedError.Unknown({ message: errorMessage(Cause.squash(cause)) }).toObject()
       yield* events.publish(SessionError, { sessionID, error }, { location })
@@ -62,6 +63,14 @@ export const layer = Layer.effect(
     const runPromise = Effect.runPromiseWith(yield* Effect.context<never>())
     const unregister = registerDisposer((directory) => runPromise(endIn(directory)), { endsWork: true })
     yield* Effect.addFinalizer(() => Effect.sync(unregister))
+    const scope = yield* Effect.scope
+    // The deletion doesn't wait for the run, which may be what deletes.
+    const endWithSession = events.listen(({ type, data }) =>
+      type === SessionEvent.Deleted.type
+        ? Effect.asVoid(Effect.forkIn(interrupt(data["sessionID"]), scope))
+        : Effect.void,
+    )
+    yield* Effect.asVoid(Effect.acquireRelease(endWithSession, (stop) => stop))
     return SessionExecution.Service.of({ active, interrupt, resume: run, wake })
   }),
 )

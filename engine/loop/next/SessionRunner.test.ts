@@ -240,6 +240,8 @@ layer(services)("an agent at work", (it) => {
       yield* events.publish(SessionEvent.Tool.Input.Started, { ...step, callID: "lost", name: "wait" })
       answers = [says("Back")]
       yield* run
+      assert.lengthOf(requests, 2)
+      yield* SessionRunner.use.run({ sessionID, force: true })
       const ended = yield* messages
       assert.deepStrictEqual(statesIn(ended).slice(3), ["Tool execution interrupted"])
       assert.deepInclude(ended.at(-1), { type: "assistant", finish: "stop" })
@@ -263,6 +265,26 @@ layer(services)("an agent at work", (it) => {
         2,
       )
       assert.lengthOf(yield* messages, 2)
+    }),
+  )
+
+  it.effect("has all its steps again after a prompt, though the provider is busy just then", () =>
+    Effect.gen(function* () {
+      const { admit, run } = yield* machine
+      steps = 2
+      const busy = new LLMError({ module: "a", method: "b", reason: new RateLimit({ message: "Too many requests" }) })
+      yield* ToolRegistry.use.register({ look: tool(() => Effect.as(Effect.orDie(admit("Look closer")), "seen")) })
+      answers = [calls("look"), Stream.fail(busy), says("There")]
+      yield* admit("Go")
+      const running = yield* Effect.forkChild(run)
+      while (running.pollUnsafe() === undefined) {
+        yield* TestClock.adjust("1 minute")
+        yield* Effect.promise(() => new Promise((resolve) => setTimeout(resolve, 5)))
+      }
+      assert.deepStrictEqual(
+        requests.map(({ tools }) => tools.length),
+        [1, 1, 1],
+      )
     }),
   )
 

@@ -50,23 +50,17 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/v2/SessionRunner") {}
 
+/** Changes while it goes on: a call that is repeated doesn't begin anew. */
 interface Turn {
   readonly sessionID: SessionID
   /** Which prompts are taken up first. */
-  readonly promotion: Delivery | undefined
+  promotion: Delivery | undefined
   /** Counts the calls since the last prompt. */
-  readonly step: number
+  step: number
 }
 
 /** Sessions whose names are digests are known to providers by these. */
 const cacheKeyOf = (sessionID: string) => /^ses_([0-9a-f]{64})$/.exec(sessionID)?.[1] ?? sessionID
-
-/** An engine that ended in the middle leaves a prompt without an answer, or a step without an end. */
-const isUnfinished = (messages: ReadonlyArray<SessionMessage.Message>): boolean => {
-  const last = messages.findLast(({ type }) => type === "user" || type === "assistant")
-  if (last?.type !== "assistant") return last !== undefined
-  return last.error === undefined && (last.time.completed === undefined || last.finish === "tool-calls")
-}
 
 export const layer = Layer.effect(
   Service,
@@ -120,11 +114,9 @@ export const layer = Layer.effect(
       return hasQueued || steers > 0
     })
 
-    /** Gives the step that it was, and whether the model has to hear of its tools. */
-    const attempt = Effect.fn("SessionRunner.runTurn")(function* (
-      { sessionID, promotion, step: given }: Turn,
-      canMakeRoom: boolean,
-    ) {
+    /** One call of the model, unless the conversation had to get shorter first. */
+    const attempt = Effect.fn("SessionRunner.runTurn")(function* (turn: Turn, canMakeRoom: boolean) {
+      const { sessionID, promotion } = turn
       const session = yield* getSession(sessionID)
       const { directory, workspaceID } = session.location
       // The session has moved, and another runner goes on there.
@@ -136,14 +128,13 @@ export const layer = Layer.effect(
         SystemContext.combine,
       )
       const first = yield* SessionContextEpoch.initialize(db, context, sessionID)
-      const hasNews = promotion !== undefined && (yield* promote(sessionID, promotion))
-      const step = hasNews ? 1 : given
+      if (promotion !== undefined && (yield* promote(sessionID, promotion))) turn.step = 1
       const { baseline, baselineSeq } = first ?? (yield* SessionContextEpoch.prepare(db, events, context, sessionID))
       const model = yield* models.resolve(session)
       const entries = yield* SessionHistory.entriesForRunner(db, sessionID, baselineSeq)
 
       const { system, steps, permissions = [], request: own } = agent.info ?? {}
-      const isLast = steps !== undefined && step >= steps
+      const isLast = steps !== undefined && turn.step >= steps
       const offered = isLast ? undefined : yield* tools.materialize(permissions)
       const history = entries.flatMap(({ message }) => toLLMMessage(message, model))
       const request = LLM.request({
@@ -156,7 +147,7 @@ export const layer = Layer.effect(
       })
 
       const conversation = { sessionID, entries, model, request }
-      if (yield* compaction.compactIfNeeded(conversation)) return { outcome: "again", step } as const
+      if (yield* compaction.compactIfNeeded(conversation)) return { outcome: "again" } as const
       const { variant } = session.model ?? {}
       const outcome = yield* callModel(
         { events, llm, snapshots },
@@ -169,7 +160,7 @@ export const layer = Layer.effect(
           makeRoom: canMakeRoom ? compaction.compactAfterOverflow(conversation) : undefined,
         },
       )
-      return { outcome, step, wasRefused: outcome === "again" } as const
+      return { outcome, wasRefused: outcome === "again" } as const
     })
 
     const report =
@@ -182,28 +173,30 @@ export const layer = Layer.effect(
       }
 
     /** A lost connection or a busy provider ends no task. */
-    const persistent = (turn: Turn, canMakeRoom: boolean) => {
-      let next = turn
-      const schedule = policy({
-        provider: "",
-        parse: (failure) => fromError(failure, { providerID: "" }),
-        set: report(turn.sessionID),
-      })
-      return Effect.suspend(() => {
-        const current = next
-        next = { ...turn, promotion: "steer" }
-        return attempt(current, canMakeRoom)
-      }).pipe(Effect.retry({ while: (error) => error instanceof LLMError, schedule }))
-    }
+    const persistent = (turn: Turn, canMakeRoom: boolean) =>
+      attempt(turn, canMakeRoom).pipe(
+        Effect.tapError(() => Effect.sync(() => void (turn.promotion = "steer"))),
+        Effect.retry({
+          while: (error) => error instanceof LLMError,
+          schedule: policy({
+            provider: "",
+            parse: (failure) => fromError(failure, { providerID: "" }),
+            set: report(turn.sessionID),
+          }),
+        }),
+      )
 
-    /** The conversation may have to get shorter first. After one refusal for its length, the next is final. */
+    /**
+     * The conversation may have to get shorter first. After one refusal for its length, the next is final. Gives whether the
+     * model has to hear of its tools.
+     */
     const runTurn = Effect.fnUntraced(function* (turn: Turn) {
-      let [current, canMakeRoom] = [turn, true]
+      let canMakeRoom = true
       while (true) {
-        const { outcome, step, ...ended } = yield* persistent(current, canMakeRoom)
-        if (outcome !== "again") return { needsContinuation: outcome === "tools-ran", step }
+        const { outcome, ...ended } = yield* persistent(turn, canMakeRoom)
+        if (outcome !== "again") return outcome === "tools-ran"
         if ("wasRefused" in ended) canMakeRoom = false
-        current = { ...turn, promotion: undefined, step }
+        turn.promotion = undefined
         yield* Effect.yieldNow
       }
     })
@@ -212,20 +205,17 @@ export const layer = Layer.effect(
 
     return Service.of({
       run: Effect.fn("SessionRunner.run")(function* ({ sessionID, force }) {
-        const messages = yield* store.context(sessionID)
         let promotion: Delivery | undefined
         if (yield* isPending(sessionID, "steer")) promotion = "steer"
         else if (yield* isPending(sessionID, "queue")) promotion = "queue"
-        if (!force && !promotion && !isUnfinished(messages)) return
-        yield* failInterruptedTools(sessionID, messages)
+        if (!force && !promotion) return
+        yield* failInterruptedTools(sessionID, yield* store.context(sessionID))
 
         do {
-          let [step, goesOn] = [1, true]
-          while (goesOn) {
-            const turn = yield* runTurn({ sessionID, promotion, step })
-            step = turn.step + 1
-            promotion = "steer"
-            goesOn = turn.needsContinuation || (yield* isPending(sessionID, "steer"))
+          const turn: Turn = { sessionID, promotion, step: 1 }
+          while ((yield* runTurn(turn)) || (yield* isPending(sessionID, "steer"))) {
+            turn.step++
+            turn.promotion = "steer"
           }
           promotion = "queue"
         } while (yield* isPending(sessionID, "queue"))

@@ -137,6 +137,13 @@ const isSameModel = (one: ModelV2.Ref, other: ModelV2.Ref) =>
 
 const unavailable = (operation: OperationUnavailableError["operation"]) => new OperationUnavailableError({ operation })
 
+/** An engine that ended in the middle leaves a prompt without an answer, or a step without an end. */
+const isUnfinished = (messages: ReadonlyArray<SessionMessage.Message>): boolean => {
+  const last = messages.findLast(({ type }) => type === "user" || type === "assistant")
+  if (last?.type !== "assistant") return last !== undefined
+  return last.error === undefined && (last.time.completed === undefined || last.finish === "tool-calls")
+}
+
 export const layer = Layer.effect(
   Service,
   Effect.gen(function* () {
@@ -188,6 +195,14 @@ export const layer = Layer.effect(
         : yield* conflict
     })
 
+    /** A prompt that comes again may have lost its answer with an engine. Nothing waits then that would wake the agent. */
+    const begin = Effect.fnUntraced(function* ({ sessionID, promotedSeq }: SessionInput.Stored) {
+      const isLost = promotedSeq !== undefined && isUnfinished(yield* Effect.orDie(store.context(sessionID)))
+      yield* isLost
+        ? Effect.forkDetach(Effect.exit(execution.resume(sessionID)), { startImmediately: true })
+        : execution.wake(sessionID)
+    })
+
     /** With the session as it is when its turn has come. */
     const whileIdle = <A, E, R>(sessionID: SessionID, work: (session: Info) => Effect.Effect<A, E, R>) =>
       turns.withLock(sessionID)(
@@ -228,17 +243,17 @@ export const layer = Layer.effect(
       ),
       prompt: Effect.fn("V2Session.prompt")(function* (request) {
         const { sessionID, resume = true } = request
-        const admitted = yield* turns.withLock(sessionID)(
+        return yield* turns.withLock(sessionID)(
           Effect.gen(function* () {
             const session = yield* get(sessionID)
             if ((yield* generationOf(db, sessionID)) === "first") return yield* new OtherGenerationError({ sessionID })
             // The conversation goes on from where it was taken back to.
             yield* provide(SessionRevert.commit(session))
-            return yield* admit(request)
+            const admitted = yield* admit(request)
+            if (resume) yield* begin(admitted)
+            return admitted
           }),
         )
-        if (resume) yield* execution.wake(admitted.sessionID)
-        return admitted
       }, Effect.uninterruptible),
       shell: Effect.fn("V2Session.shell")(() => unavailable("shell")),
       skill: Effect.fn("V2Session.skill")(() => unavailable("skill")),
