@@ -25,7 +25,7 @@ const waiting = Layer.mergeAll(
 const find = (id: SessionID) => Effect.succeed({ location: { directory: AbsolutePath.make(`/${id}`) } } as Info)
 
 const services = LayerNode.compile(RunnerExecution.node, [
-  [EventV2.node, Layer.mock(EventV2.Service, {})],
+  [EventV2.node, Layer.mock(EventV2.Service, { listen: () => Effect.succeed(Effect.void) })],
   [LocationServiceMap.node, Layer.mock(LocationServiceMap.Service, { get: () => waiting as never })],
   [SessionStore.node, Layer.mock(SessionStore.Service, { get: find })],
 ])

@@ -23,11 +23,24 @@ describe("what a model gets of the conversation", () => {
     const files = [
       { uri: uri("text/plain", "Grüße"), mime: "text/plain", name: 'a".txt' },
       { uri: uri("image/png", "x"), mime: "image/png", name: "b.png" },
+      { uri: "data:text/plain,100%", mime: "text/plain" },
+      { uri: uri("application/pdf", "%PDF-"), mime: "application/pdf", name: "c.pdf" },
+      { uri: "data:image/png;base64,?", mime: "image/png" },
+      { uri: "https://example.com/d.png", mime: "image/png" },
     ]
-    const [text, note, picture] = contentOf(SessionMessage.User.make({ ...common(), text: "Look", files }))
+    const [text, note, picture, ...others] = contentOf(SessionMessage.User.make({ ...common(), text: "Look", files }))
     assert.deepInclude(text, { type: "text", text: "Look" })
     assert.deepInclude(note, { type: "text", text: '<file name="a\\".txt">\nGrüße\n</file>' })
     assert.deepInclude(picture, { type: "media", mediaType: "image/png", filename: "b.png" })
+    assert.deepStrictEqual(
+      others.map((part) => part.type === "text" && part.text),
+      [
+        "<file>\n100%\n</file>",
+        "[Attached application/pdf: c.pdf. Its content can't be shown here.]",
+        "[Attached image/png: file. Its content can't be shown here.]",
+        "[Attached image/png: https://example.com/d.png. Its content can't be shown here.]",
+      ],
+    )
   })
 
   it("has another provider's signatures only when they still count", () => {

@@ -1,6 +1,9 @@
 /** A session's messages as a model gets them. Pure. */
+import { Effect, Exit } from "effect"
+import { decodedAddress } from "../../foundation/decodedAddress.ts"
 import type { JsonObject } from "../../llm/Options.ts"
 import { type ContentPart, MediaPart, type ProviderMetadata, ToolResultPart } from "../../llm/Content.ts"
+import { IMAGE_MIMES, validateMedia } from "../../llm/media.ts"
 import { Message } from "../../llm/Message.ts"
 import type { Model } from "../../llm/Model.ts"
 import { ToolOutput, ToolResultValue } from "../../llm/ToolOutput.ts"
@@ -15,15 +18,24 @@ const dataAddress = /^data:[^,]*?(;base64)?,(.*)$/s
 
 const textIn = (uri: string) => {
   const [, encoding, content = ""] = dataAddress.exec(uri) ?? []
-  return encoding ? Buffer.from(content, "base64").toString("utf8") : decodeURIComponent(content)
+  return encoding ? Buffer.from(content, "base64").toString("utf8") : decodedAddress(content)
 }
 
-/** Models take pictures and PDFs as files. Text is theirs to read. */
+const isPicture = (part: MediaPart) => Exit.isSuccess(Effect.runSyncExit(validateMedia("", part, IMAGE_MIMES)))
+
+/**
+ * Models read texts, and look at pictures. Anything else would have this request refused and every later one, so they only
+ * hear of it.
+ */
 const attachment = ({ uri, mime, name }: FileAttachment): ContentPart => {
-  if (!mime.startsWith("text/") || !uri.startsWith("data:"))
-    return MediaPart.make({ mediaType: mime, data: uri, ...(name && { filename: name }) })
-  const opening = name ? `<file name=${JSON.stringify(name)}>` : "<file>"
-  return Message.text(`${opening}\n${textIn(uri)}\n</file>`)
+  const isStored = uri.startsWith("data:")
+  if (isStored && mime.startsWith("text/")) {
+    const opening = name ? `<file name=${JSON.stringify(name)}>` : "<file>"
+    return Message.text(`${opening}\n${textIn(uri)}\n</file>`)
+  }
+  const part = MediaPart.make({ mediaType: mime, data: uri, ...(name && { filename: name }) })
+  if (isStored && isPicture(part)) return part
+  return Message.text(`[Attached ${mime}: ${isStored ? (name ?? "file") : uri}. Its content can't be shown here.]`)
 }
 
 const checkpoint = ({ summary, recent }: SessionMessage.Compaction) =>

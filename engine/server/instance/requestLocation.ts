@@ -7,6 +7,7 @@ import { Config, Effect, Option, Schema } from "effect"
 import * as HttpRouter from "effect/http/HttpRouter"
 import type { HttpServerRequest } from "effect/http/HttpServerRequest"
 import type * as Database from "../../foundation/database/Database.ts"
+import { decodedAddress } from "../../foundation/decodedAddress.ts"
 import { eq } from "../../foundation/database/drizzle.ts"
 import { EventSequenceTable } from "../../foundation/database/tables/event.ts"
 import { SessionID } from "../../foundation/identifier/SessionID.ts"
@@ -34,17 +35,8 @@ export interface RequestLocation {
 
 export const DIRECTORY_HEADER = "x-tessaret-directory"
 
-/** Clients send it encoded. What isn't, is meant as it stands. */
-export const decoded = (value: string) => {
-  try {
-    return decodeURIComponent(value)
-  } catch {
-    return value
-  }
-}
-
 export const requestedDirectory = ({ url, headers }: Pick<HttpServerRequest, "url" | "headers">): string =>
-  searchParamsOf(url).get("directory") || decoded(headers[DIRECTORY_HEADER] ?? "") || process.cwd()
+  searchParamsOf(url).get("directory") || decodedAddress(headers[DIRECTORY_HEADER] ?? "") || process.cwd()
 
 /** A relative one would mean the client's working directory, which nobody here knows. */
 export const isPlace = (directory: string) => isAbsolute(directory) && !directory.includes("\0")
