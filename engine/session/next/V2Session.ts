@@ -247,10 +247,12 @@ export const layer = Layer.effect(
           Effect.gen(function* () {
             const session = yield* get(sessionID)
             if ((yield* generationOf(db, sessionID)) === "first") return yield* new OtherGenerationError({ sessionID })
-            // The conversation goes on from where it was taken back to.
-            yield* provide(SessionRevert.commit(session))
+            const before = request.id && (yield* SessionInput.find(db, request.id))
+            const isRepeated = before?.promotedSeq !== undefined
+            // The conversation goes on from where it was taken back to. A repeated prompt says nothing new.
+            if (!isRepeated) yield* provide(SessionRevert.commit(session))
             const admitted = yield* admit(request)
-            if (resume) yield* begin(admitted)
+            if (resume && !(isRepeated && session.revert)) yield* begin(admitted)
             return admitted
           }),
         )
