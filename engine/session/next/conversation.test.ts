@@ -236,10 +236,10 @@ layer(storeIn())("a session that takes prompts while it works", (it) => {
       const { durable } = yield* events.publish(SessionEvent.Compaction.Ended, { ...at(), ...summary })
       values["core/date"] = undefined
       assert.deepStrictEqual(yield* prepare, first)
-      assert.lengthOf(yield* runner(first!.baselineSeq), 3)
+      assert.lengthOf(yield* runner(first!.baselineSeq), 4)
       values["core/date"] = "Wednesday"
       assert.deepStrictEqual(yield* prepare, { baseline: "core/date is Wednesday", baselineSeq: durable!.seq })
-      assert.deepStrictEqual(yield* runner(durable!.seq), ["compaction"])
+      assert.deepStrictEqual(yield* runner(durable!.seq), ["compaction", "Go"])
     }),
   )
 })
