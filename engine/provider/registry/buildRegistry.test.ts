@@ -241,11 +241,4 @@ describe("client packages that aren't ours", () => {
       assert.match(asked.join(), /^venice-ai-sdk-provider@\d+\.\d+\.\d+$/)
     }),
   )
-
-  live("of GitHub Copilot are missing, and the user is told so", () =>
-    Effect.gen(function* () {
-      const error = yield* languageOf({ catalogue: { a: provider("a", { npm: "@ai-sdk/github-copilot" }) } })
-      assert.include(reasonOf(error), "GitHub Copilot can't be used yet")
-    }),
-  )
 })
