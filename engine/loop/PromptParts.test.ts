@@ -46,7 +46,8 @@ const symbolAt = (line: number, end: number) => ({
 })
 
 const languages = serversWith({
-  documentSymbol: () => Effect.succeed([symbolAt(0, 1), symbolAt(2, 4)]),
+  documentSymbol: (uri) =>
+    uri.endsWith("hanging.ts") ? Effect.never : Effect.succeed([symbolAt(0, 1), symbolAt(2, 4)]),
 })
 
 /** The folder's own path is left out. */
@@ -99,6 +100,15 @@ layer(services, { excludeTestServices: true })("a prompt", (it) => {
       const [call, text] = yield* stored(file("a.ts", "text/plain", "?start=2&end=2"))
       assert.strictEqual(call, called(`{"filePath":"/a.ts","offset":2,"limit":3}`))
       assert.include(text, "2: two\n3: three\n4: four\n\n(Showing")
+    }),
+  )
+
+  it.effect("holds the line alone when the language server hangs", () =>
+    Effect.gen(function* () {
+      const { stored, file } = yield* opened({ files: { "hanging.ts": "one\ntwo\nthree\nfour" } })
+      const reading = stored(file("hanging.ts", "text/plain", "?start=2&end=2"))
+      const [call] = yield* Effect.timeout(reading, "8 seconds")
+      assert.strictEqual(call, called(`{"filePath":"/hanging.ts","offset":2,"limit":1}`))
     }),
   )
 

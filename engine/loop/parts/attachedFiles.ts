@@ -20,6 +20,9 @@ type Parts = ReadonlyArray<PartInput>
 
 const FOLDER = "application/x-directory"
 
+/** Longer than that, no prompt waits for a language server: the line alone is read. */
+const longestLookup = "2 seconds"
+
 /** What the user points at is read without asking, wherever it lies. */
 const contextOf = (
   { message, agent, agentName = agent.name }: MessageContext,
@@ -71,8 +74,12 @@ export const attachedFiles = Effect.gen(function* () {
   const asText = Effect.fnUntraced(function* (part: FilePartInput, path: string, url: URL, context: MessageContext) {
     const address = new URL(url)
     address.search = ""
-    const symbols = isOneLine(url) ? servers.documentSymbol(address.href) : Effect.succeed([])
-    const found = yield* Effect.catchDefect(symbols, () => Effect.succeed([]))
+    const none = () => Effect.succeed([])
+    const symbols = isOneLine(url) ? servers.documentSymbol(address.href) : none()
+    const found = yield* symbols.pipe(
+      Effect.timeoutOrElse({ duration: longestLookup, orElse: none }),
+      Effect.catchDefect(none),
+    )
     const args = { filePath: path, ...linesIn(url, found) }
     const reading = Effect.gen(function* () {
       const { providerID, modelID } = context.message.model
