@@ -71,8 +71,8 @@ layer(loopServices(undefined, [[Plugin.node, environment]]), { excludeTestServic
       Effect.gen(function* () {
         const { run, printed, cancel, messages, folder, sessionID } = yield* openTerminal
         const running = yield* Effect.forkChild(
-          // With job control, what runs in the background has a process group of its own.
-          run("set -m; trap '' TERM; echo begun; (while sleep 0.1; do echo >> alive; done) & sleep 60"),
+          // What runs in the background has left the command's family.
+          run("trap '' TERM; echo begun; (setsid sh -c 'while sleep 0.1; do echo >> alive; done' &); sleep 60"),
         )
         assert.strictEqual(yield* printed, "begun\n")
         assert.strictEqual((yield* Effect.flip(run("echo again")))._tag, "SessionBusyError")

@@ -18,6 +18,7 @@ import type { Assistant, User, WithParts } from "../session/record/Message.ts"
 import type { TextPart } from "../session/record/Part.ts"
 import { messageTime } from "../session/messageTime.ts"
 import * as Session from "../session/Session.ts"
+import * as CommandMark from "../tool/shell/CommandMark.ts"
 import * as CommandOutput from "../tool/shell/CommandOutput.ts"
 import { endTree } from "../tool/shell/endTree.ts"
 import { follow, inOneStream, untilQuiet } from "../tool/shell/runCommand.ts"
@@ -101,13 +102,16 @@ export const layer = Layer.effect(
       return { ...(yield* inTurn(sessionID)(store(input, model))), command, output }
     })
 
-    const commandFor = Effect.fnUntraced(function* ({ command, callID, answer: { sessionID } }: Run) {
+    const commandFor = Effect.fnUntraced(function* (
+      { command, callID, answer: { sessionID } }: Run,
+      mark: CommandMark.CommandMark,
+    ) {
       const cwd = yield* InstanceState.directory
       const shell = Shell.preferred((yield* config.get()).shell)
       const { env } = yield* plugins.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })
       return ChildProcess.make(...inOneStream(shell, Shell.args(shell, command, cwd)), {
         cwd,
-        env: { ...sharedEnvironment(), ...env, TERM: "dumb" },
+        env: { ...sharedEnvironment(), ...env, TERM: "dumb", ...mark },
         stdin: "ignore",
         forceKillAfter: "3 seconds",
       })
@@ -121,9 +125,10 @@ export const layer = Layer.effect(
           calls.update(callID, (part) =>
             part.state.status === "running" ? { ...part, state: { ...part.state, ...progress } } : part,
           )
-        const handle = yield* spawner.spawn(yield* commandFor(run))
+        const mark = CommandMark.make()
+        const handle = yield* spawner.spawn(yield* commandFor(run, mark))
         const reader = yield* follow(handle, output, { metadata: paced(show, bridge.fork).report })
-        const status = yield* Effect.onInterrupt(ChildProcessSpawner.exitStatusOf(handle), () => endTree(handle))
+        const status = yield* Effect.onInterrupt(ChildProcessSpawner.exitStatusOf(handle), () => endTree(handle, mark))
         yield* Effect.raceFirst(Fiber.join(reader), untilQuiet(output))
         if (status._tag === "Signaled") return yield* Effect.die(new Error(`The command was ended by ${status.signal}`))
       },

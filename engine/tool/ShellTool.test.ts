@@ -106,10 +106,10 @@ layer(Layer.mergeAll(toolServices(nodes), Logger.layer([])), { excludeTestServic
   })
 
   describe("ends a command with all that it started", () => {
-    /** Both ignore the polite signal, and the second has left the shell's group. */
-    const stubborn = `trap '' TERM; sleep 60 & echo $!; set -m; sleep 60 & echo $!; wait; sleep 60`
-    const untilAllEnded = (output: string) => {
-      const ids = output.split("\n", 2).map(Number)
+    /** All ignore the polite signal. The second has left the shell's group, and the third its family. */
+    const stubborn = `trap '' TERM; sleep 60 & echo $!; set -m; sleep 60 & echo $!; (setsid sh -c 'echo $$; exec sleep 60' &); wait; sleep 60`
+    const untilAllEnded = (output: string, count: number) => {
+      const ids = output.split("\n", count).map(Number)
       assert.isTrue(ids.every((id) => id > 0))
       return until(() => !ids.some(isAlive))
     }
@@ -118,7 +118,7 @@ layer(Layer.mergeAll(toolServices(nodes), Logger.layer([])), { excludeTestServic
       Effect.gen(function* () {
         const controller = abortController()
         const metadata = ({ metadata }: Tool.Progress) =>
-          Effect.sync(() => String(metadata?.["output"]).split("\n").length > 2 && controller.abort())
+          Effect.sync(() => String(metadata?.["output"]).split("\n").length > 3 && controller.abort())
         const [late, aborted] = yield* Effect.all(
           [
             shell({ command: stubborn, timeout: 1000 }),
@@ -129,8 +129,8 @@ layer(Layer.mergeAll(toolServices(nodes), Logger.layer([])), { excludeTestServic
         assert.strictEqual(late.metadata["exit"], null)
         assert.match(late.output, /\n\n<shell_metadata>\nshell tool .* timeout 1000 ms\..*\n<\/shell_metadata>$/)
         assert.match(aborted.output, /\n\n<shell_metadata>\nUser aborted the command\n<\/shell_metadata>$/)
-        yield* untilAllEnded(late.output)
-        yield* untilAllEnded(aborted.output)
+        yield* untilAllEnded(late.output, 3)
+        yield* untilAllEnded(aborted.output, 3)
       }),
     )
 
@@ -142,7 +142,7 @@ layer(Layer.mergeAll(toolServices(nodes), Logger.layer([])), { excludeTestServic
         const fiber = yield* Effect.forkChild(shell("echo $$; echo $$; sleep 60", { metadata }))
         yield* until(() => told.length > 1)
         yield* Fiber.interrupt(fiber)
-        yield* untilAllEnded(told.at(-1) ?? "")
+        yield* untilAllEnded(told.at(-1) ?? "", 2)
       }),
     )
   })

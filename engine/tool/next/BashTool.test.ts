@@ -85,7 +85,7 @@ layer(Logger.layer([]), { excludeTestServices: true })("the bash tool", (it) => 
   it.effect("ends with its call, and everything that it started too", () =>
     Effect.gen(function* () {
       const { call, root } = yield* runnerCalls([BashTool.node])
-      const command = "setsid sh -c 'echo $$ > pid; sleep 100' & sleep 100"
+      const command = "(setsid sh -c 'echo $$ > pid; sleep 100' &); sleep 100"
       const running = yield* Effect.forkChild(call("bash", { command }))
       const pid = yield* started(join(root, "pid"))
       yield* Fiber.interrupt(running)

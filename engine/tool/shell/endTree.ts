@@ -1,6 +1,7 @@
 import { Effect } from "effect"
 import type { ChildProcessHandle } from "effect/process/ChildProcessSpawner"
 import * as Process from "../../foundation/process/Process.ts"
+import * as CommandMark from "./CommandMark.ts"
 
 interface Program {
   readonly id: number
@@ -21,7 +22,7 @@ const listPrograms = Effect.promise(async (): Promise<ReadonlyArray<Program>> =>
 const descendantsOf = (ancestor: number, all: ReadonlyArray<Program>): ReadonlyArray<Program> =>
   all.filter(({ parent }) => parent === ancestor).flatMap((child) => [child, ...descendantsOf(child.id, all)])
 
-const endAtOnce = ({ id }: Program) => {
+const endAtOnce = (id: number) => {
   try {
     process.kill(id, "SIGKILL")
   } catch {
@@ -39,12 +40,14 @@ const endGroup = (handle: ChildProcessHandle) =>
 
 /**
  * Ends a command with everything that it started, which has three seconds for it. What left the command's group, as
- * browsers do that a test has started, is ended afterwards.
+ * browsers do that a test has started, is ended afterwards, and so is what bears the command's mark.
  */
-export const endTree = Effect.fnUntraced(function* (handle: ChildProcessHandle) {
+export const endTree = Effect.fnUntraced(function* (handle: ChildProcessHandle, mark: CommandMark.CommandMark) {
   if (process.platform === "win32") return yield* endGroup(handle)
   const started = descendantsOf(handle.pid, yield* listPrograms)
   yield* endGroup(handle)
   const left = new Map((yield* listPrograms).map(({ id, start }) => [id, start]))
-  started.filter(({ id, start }) => left.get(id) === start).forEach(endAtOnce)
+  const family = started.filter(({ id, start }) => left.get(id) === start).map(({ id }) => id)
+  const others = yield* Effect.promise(() => CommandMark.bearersOf(mark))
+  new Set([...family, ...others]).forEach(endAtOnce)
 })

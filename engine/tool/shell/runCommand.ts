@@ -8,6 +8,7 @@ import { waitForAbort } from "../../foundation/process/waitForAbort.ts"
 import * as Shell from "../../project/shell/Shell.ts"
 import type { ToolContext } from "../ToolContext.ts"
 import type * as Truncate from "../Truncate.ts"
+import * as CommandMark from "./CommandMark.ts"
 import * as CommandOutput from "./CommandOutput.ts"
 import { endTree } from "./endTree.ts"
 
@@ -113,7 +114,8 @@ export const runToEnd = (
   watcher: Watcher,
 ): Effect.Effect<End> =>
   Effect.gen(function* () {
-    const handle = yield* spawner.spawn(commandOf(input))
+    const mark = CommandMark.make()
+    const handle = yield* spawner.spawn(commandOf({ ...input, env: { ...input.env, ...mark } }))
     const reader = yield* follow(handle, output, watcher)
     yield* Effect.addFinalizer(() => output.end)
     const first = yield* Effect.raceAllFirst<Effect.Effect<End, unknown>>([
@@ -122,7 +124,7 @@ export const runToEnd = (
       Effect.as(Effect.sleep(input.timeout + 100), "expired"),
       Effect.andThen(Fiber.join(reader), Effect.never),
     ])
-    if (typeof first === "string") yield* endTree(handle)
+    if (typeof first === "string") yield* endTree(handle, mark)
     yield* Effect.raceFirst(Fiber.join(reader), untilQuiet(output))
     return first
   }).pipe(Effect.scoped, Effect.orDie)
