@@ -9,6 +9,7 @@ import * as Database from "../foundation/database/Database.ts"
 import type { SessionID } from "../foundation/identifier/SessionID.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import { serviceUse } from "../foundation/service/serviceUse.ts"
+import * as Snapshot from "../project/snapshot/Snapshot.ts"
 import { arriving, arrivingOnce } from "../session/arrival.ts"
 import * as MessageV2 from "../session/MessageV2.ts"
 import type { Message, User, WithParts } from "../session/record/Message.ts"
@@ -57,6 +58,7 @@ export const layer = Layer.effect(
   Effect.gen(function* () {
     const database = yield* Database.Service
     const sessions = yield* Session.Service
+    const snapshots = yield* Snapshot.Service
     const runs = yield* SessionRunState.Service
     const statuses = yield* SessionStatus.Service
     const steps = yield* NextStep.Service
@@ -85,8 +87,10 @@ export const layer = Layer.effect(
 
     const run = Effect.fn("SessionPrompt.run")(function* ({ sessionID, toolChoice }: LoopInput) {
       const session = yield* Effect.orDie(sessions.get(sessionID))
-      const history = MessageV2.filterCompactedEffect(sessionID)
-      yield* closeLeftovers(sessions, yield* Effect.provideService(history, Database.Service, database))
+      yield* MessageV2.filterCompactedEffect(sessionID).pipe(
+        Effect.flatMap((history) => closeLeftovers({ sessions, snapshots }, history)),
+        Effect.provideService(Database.Service, database),
+      )
       const current: NextStep.Run = {
         session,
         toolChoice,
@@ -202,6 +206,7 @@ export const node = LayerNode.make({
   deps: [
     Database.node,
     Session.node,
+    Snapshot.node,
     SessionRunState.node,
     SessionStatus.node,
     NextStep.node,

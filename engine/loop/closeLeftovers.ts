@@ -2,7 +2,7 @@
 import { Effect } from "effect"
 import * as MessageError from "../foundation/MessageError.ts"
 import type { Assistant, WithParts } from "../session/record/Message.ts"
-import type * as Session from "../session/Session.ts"
+import { type Services, storeBrokenStep } from "./brokenStep.ts"
 import { interrupted } from "./processor/ToolCalls.ts"
 
 const aborted = new MessageError.AbortedError({ message: "Aborted" }).toObject()
@@ -16,12 +16,13 @@ const ended = (answer: Assistant, isSubtask: boolean): Assistant => ({
   ...(isSubtask && { finish: answer.finish ?? "tool-calls" }),
 })
 
-export const closeLeftovers = Effect.fnUntraced(function* (
-  sessions: Session.Interface,
-  history: ReadonlyArray<WithParts>,
-) {
-  for (const { info, parts } of history) {
+export const closeLeftovers = Effect.fnUntraced(function* (services: Services, history: ReadonlyArray<WithParts>) {
+  const { sessions } = services
+  for (const message of history) {
+    const { info, parts } = message
     if (info.role !== "assistant" || info.time.completed !== undefined) continue
+    // The first write to the message would hide when the engine was killed.
+    yield* storeBrokenStep(services, message)
     const open = parts.filter(
       (part) => part.type === "tool" && (part.state.status === "pending" || part.state.status === "running"),
     )

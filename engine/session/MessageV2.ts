@@ -8,7 +8,7 @@ export { filterCompacted, filterCompactedEffect } from "./message/filterCompacte
 export { fromError } from "./message/fromError.ts"
 export { isChronologicallyAfter, latest } from "./message/latest.ts"
 export * as cursor from "./message/MessageCursor.ts"
-export { get, ownersOf, page, parts, stream } from "./message/MessageHistory.ts"
+export { get, lastWrite, ownersOf, page, parts, stream } from "./message/MessageHistory.ts"
 export { SYNTHETIC_ATTACHMENT_PROMPT, toModelMessages, toModelMessagesEffect } from "./message/toModelMessages.ts"
 
 export const Event = {

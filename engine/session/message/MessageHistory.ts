@@ -84,6 +84,16 @@ const withParts = Effect.fnUntraced(function* (rows: ReadonlyArray<MessageRow>) 
 /** The parts of one message, in their order. */
 export const parts = (messageID: MessageID) => partsOf([messageID])
 
+/** When a part of the message was last written. */
+export const lastWrite = Effect.fnUntraced(function* (messageID: MessageID) {
+  const { db } = yield* Database.Service
+  const row = yield* db.get<{ readonly time: number | null }>(
+    "SELECT max(time_updated) AS time FROM part WHERE message_id = ?",
+    [messageID],
+  )
+  return row?.time ?? 0
+}, Effect.orDie)
+
 export interface PartPlace {
   readonly sessionID: SessionID
   readonly messageID: MessageID
