@@ -1,5 +1,5 @@
 import { assert, describe, it } from "@effect/vitest"
-import { applyPatch, diffLines } from "diff"
+import { applyPatch, diffLines, parsePatch } from "diff"
 import { compareTexts } from "./compareTexts.ts"
 import { trimDiff } from "./trimDiff.ts"
 
@@ -36,6 +36,23 @@ it("a comparison shows the beginning of endless lines, as those of a picture wit
   assert.match(diff, /\n <image href="data:A+… \(\d+ more characters\)\n/)
   assert.isBelow(diff.length, 3000)
   assert.deepStrictEqual([additions, deletions], [1, 1])
+})
+
+it("a comparison of endless texts shows their beginning, and says that it isn't whole", () => {
+  const before = lines(400_000, "    old")
+  const after = lines(500_000, "    new")
+  const { diff, additions, deletions } = compareTexts("a.txt", `same\n${before}`, `same\n${after}`)
+  assert.deepStrictEqual([additions, deletions], [500_000, 400_000])
+  const [hunk] = parsePatch(diff)[0]!.hunks
+  assert.match(hunk!.lines[0]!, /^ … This change is too long to be shown whole/)
+  assert.includeMembers(hunk!.lines, [
+    " same",
+    "-    old 9999",
+    "-… (390000 more lines are left out here)",
+    "+    new 9999",
+    "+… (490000 more lines are left out here)",
+  ])
+  assert.isBelow(diff.length, 500_000)
 })
 
 describe("a diff loses the indentation that all its lines share", () => {
