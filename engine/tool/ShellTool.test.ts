@@ -139,8 +139,10 @@ layer(Layer.mergeAll(toolServices(nodes), Logger.layer([])), { excludeTestServic
         const told: Array<string> = []
         const metadata = ({ metadata }: Tool.Progress) =>
           Effect.sync(() => void told.push(String(metadata?.["output"])))
-        const fiber = yield* Effect.forkChild(shell("echo $$; echo $$; sleep 60", { metadata }))
-        yield* until(() => told.length > 1)
+        const fiber = yield* Effect.forkChild(
+          shell("echo $$; (setsid sh -c 'echo $$; exec sleep 60' &); sleep 60", { metadata }),
+        )
+        yield* until(() => told.at(-1)?.split("\n").length === 3)
         yield* Fiber.interrupt(fiber)
         yield* untilAllEnded(told.at(-1) ?? "", 2)
       }),

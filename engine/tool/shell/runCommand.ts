@@ -116,6 +116,7 @@ export const runToEnd = (
   Effect.gen(function* () {
     const mark = CommandMark.make()
     const handle = yield* spawner.spawn(commandOf({ ...input, env: { ...input.env, ...mark } }))
+    const endAll = Effect.uninterruptible(endTree(handle, mark))
     const reader = yield* follow(handle, output, watcher)
     yield* Effect.addFinalizer(() => output.end)
     const first = yield* Effect.raceAllFirst<Effect.Effect<End, unknown>>([
@@ -123,8 +124,8 @@ export const runToEnd = (
       exitStatusOf(handle),
       Effect.as(Effect.sleep(input.timeout + 100), "expired"),
       Effect.andThen(Fiber.join(reader), Effect.never),
-    ])
-    if (typeof first === "string") yield* endTree(handle, mark)
+    ]).pipe(Effect.onInterrupt(() => endAll))
+    if (typeof first === "string") yield* endAll
     yield* Effect.raceFirst(Fiber.join(reader), untilQuiet(output))
     return first
   }).pipe(Effect.scoped, Effect.orDie)
