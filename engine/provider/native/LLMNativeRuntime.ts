@@ -2,12 +2,11 @@
 import { Effect, Layer, Stream } from "effect"
 import { providerFetch } from "../../foundation/network/providerFetch.ts"
 import * as RequestExecutor from "../../llm/http/RequestExecutor.ts"
-import { InvalidRequest, LLMError } from "../../llm/LLMError.ts"
 import type { LLMEvent } from "../../llm/LLMEvent.ts"
 import { LLMRequest } from "../../llm/LLMRequest.ts"
 import * as LLMClient from "../../llm/route/LLMClient.ts"
 import * as Tool from "../../llm/tools/Tool.ts"
-import { refusePages, WebPageError } from "../client/refusePages.ts"
+import { refusingPages } from "./refusingPages.ts"
 import type * as Sdk from "../transform/Message.ts"
 import * as ProviderTransform from "../transform/ProviderTransform.ts"
 import type { NativeCall } from "./NativeCall.ts"
@@ -58,19 +57,6 @@ const requestFor = (input: NativeCall, { apiKey, baseURL }: Supported): LLMReque
     ...options,
   })
 }
-
-/** A web page in place of an answer is a mistake that the user has to hear of. */
-const refusingPages =
-  (inner: typeof fetch): typeof fetch =>
-  async (...asked) => {
-    try {
-      return await refusePages(inner)(...asked)
-    } catch (error) {
-      if (!(error instanceof WebPageError)) throw error
-      const reason = new InvalidRequest({ message: error.message })
-      throw new LLMError({ module: "LLMNativeRuntime", method: "fetch", reason })
-    }
-  }
 
 export type Result = Unsupported | (Supported & { readonly stream: Stream.Stream<LLMEvent, unknown> })
 
