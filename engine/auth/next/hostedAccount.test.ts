@@ -1,5 +1,5 @@
 import { assert, it } from "@effect/vitest"
-import { Effect } from "effect"
+import { Effect, Fiber } from "effect"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { vi } from "vitest"
@@ -23,11 +23,13 @@ const catalogue: CataluxDocument = {
 }
 
 /** A hosted service that says this of an organisation. */
-const openService = (answer: () => object) =>
+const openService = (answer: (key: string | undefined) => object | Promise<object>) =>
   Effect.map(
     Effect.acquireRelease(
       Effect.promise(async () => {
-        const server = createServer((_, response) => response.end(JSON.stringify(answer()))).listen(0, "127.0.0.1")
+        const server = createServer(async ({ headers }, response) => {
+          response.end(JSON.stringify(await answer(headers.authorization?.replace("Bearer ", ""))))
+        }).listen(0, "127.0.0.1")
         await vi.waitFor(() => assert.isTrue(server.listening))
         return server
       }),
@@ -78,5 +80,29 @@ it.live("an organisation's models are as its server describes them, and a broken
     })
     const broken = yield* openService(() => ({ config: { provider: { ours: { models: 1 } } } }))
     assert.sameMembers([...(yield* (yield* machineWith(broken, "key")).models)], ["free", "paid"])
+  }).pipe(Effect.provide(LayerNode.compile(FSUtil.node))),
+)
+
+it.live("who connects another account while the models of the last one are fetched gets those of the new one", () =>
+  Effect.gen(function* () {
+    const [asked, late] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+    const service = yield* openService(async (key = "") => {
+      asked.resolve()
+      if (key === "old") await late.promise
+      return { config: { provider: { ours: { npm: "@ai-sdk/openai", models: { [key]: {} } } } } }
+    })
+    const { integration, catalog, add } = yield* nextMachine({ credentials: { tessaret: { type: "api", key: "old" } } })
+    const begun = yield* Effect.forkChild(
+      add({ id: "tessaret", effect: hostedAccount({ server: service, models: "" }) }),
+    )
+    yield* Effect.promise(() => asked.promise)
+    const connecting = integration.connection.key({ integrationID: (yield* integration.list())[0]!.id, key: "new" })
+    const connected = yield* Effect.forkChild(connecting)
+    yield* Effect.sleep(100)
+    late.resolve()
+    yield* Fiber.joinAll([begun, connected])
+    const models = Effect.map(catalog.model.available(), (found) => found.map(({ id }) => id as string))
+    while (!(yield* models).includes("new")) yield* Effect.sleep(10)
+    assert.deepStrictEqual(yield* models, ["new"])
   }).pipe(Effect.provide(LayerNode.compile(FSUtil.node))),
 )

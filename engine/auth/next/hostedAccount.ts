@@ -28,8 +28,8 @@ const openToEverybody = ({ provider, model }: CatalogDraft): void => {
 export const hostedAccount = (settings: LoginSettings["hosted"]): ProviderPlugin["effect"] =>
   Effect.fnUntraced(function* ({ integration, catalog, events }: ProviderHost) {
     const { active, resolve } = integration.connection
-    /** Until the connection changes. */
-    let known: Providers | undefined
+    /** Another one with each connection, so that an answer for the last one can't count for the next. */
+    let known: { providers?: Providers } = {}
 
     const load = Effect.gen(function* () {
       const connection = yield* active(integrationID)
@@ -53,15 +53,15 @@ export const hostedAccount = (settings: LoginSettings["hosted"]): ProviderPlugin
     })
     yield* catalog.transform(
       Effect.fnUntraced(function* (draft) {
-        known ??= yield* load
-        addProviders(draft, known)
+        const current = known
+        addProviders(draft, (current.providers ??= yield* load))
         if (!(yield* active(integrationID))) openToEverybody(draft)
       }),
     )
     yield* events.subscribe(Integration.Event.ConnectionUpdated).pipe(
       Stream.filter(({ data }) => data.integrationID === integrationID),
       Stream.runForEach(() => {
-        known = undefined
+        known = {}
         return catalog.reload()
       }),
       Effect.forkScoped({ startImmediately: true }),
