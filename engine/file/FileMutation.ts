@@ -112,29 +112,36 @@ export const locationLayer = Layer.effect(
         Effect.map((existed) => ({ operation, target: canonical, resource, existed })),
       )
 
+    /** A full disk costs nobody anything: the file holds again what it held, and one that wasn't there is gone. */
+    const withdraw = (path: string, before: Uint8Array | undefined) =>
+      Effect.ignore(before ? files.writeFile(path, before) : files.remove(path, { force: true }), { log: "Error" })
+
+    /** The new content may depend on the old one. */
+    const replace = Effect.fnUntraced(function* (path: string, contentFor: (before?: Uint8Array) => Content) {
+      const before = yield* Effect.catchIf(files.readFile(path), because("NotFound"), () => Effect.undefined)
+      yield* Effect.tapError(files.writeWithDirs(path, contentFor(before)), () => withdraw(path, before))
+      return before !== undefined
+    })
+
     const createExclusively = (path: string, content: Content) => {
       const write = files.writeFile(path, bytesOf(content), { flag: "wx" })
       return write.pipe(
         Effect.catchIf(because("NotFound"), () => Effect.andThen(files.ensureDir(dirname(path)), write)),
         Effect.catchIf(because("AlreadyExists"), () => Effect.fail(new TargetExistsError({ path }))),
+        Effect.tapErrorTag("PlatformError", () => withdraw(path, undefined)),
       )
     }
 
     return Service.of({
       write: Effect.fn("FileMutation.write")(({ target, content }) =>
-        change("write", target, (path) => Effect.tap(files.exists(path), () => files.writeWithDirs(path, content))),
+        change("write", target, (path) => replace(path, () => content)),
       ),
 
       writeTextPreservingBom: Effect.fn("FileMutation.writeTextPreservingBom")(({ target, content }) =>
-        change("write", target, (path) =>
-          Effect.gen(function* () {
-            const present = yield* Effect.catchIf(files.readFile(path), because("NotFound"), () => Effect.undefined)
-            const { bom, text } = splitBom(content)
-            const wanted = bom || (present !== undefined && hasUtf8Bom(present))
-            yield* files.writeWithDirs(path, joinBom(text, wanted))
-            return present !== undefined
-          }),
-        ),
+        change("write", target, (path) => {
+          const { bom, text } = splitBom(content)
+          return replace(path, (before) => joinBom(text, bom || (before !== undefined && hasUtf8Bom(before))))
+        }),
       ),
 
       create: Effect.fn("FileMutation.create")(({ target, content }) =>
@@ -145,7 +152,7 @@ export const locationLayer = Layer.effect(
         change("write", target, (path) =>
           Effect.gen(function* () {
             if (!sameBytes(yield* files.readFile(path), expected)) return yield* new StaleContentError({ path })
-            yield* files.writeFile(path, bytesOf(content))
+            yield* Effect.tapError(files.writeFile(path, bytesOf(content)), () => withdraw(path, expected))
             return true
           }),
         ),
