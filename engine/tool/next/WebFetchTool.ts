@@ -33,8 +33,7 @@ const StructuredOutput = Schema.Struct(source)
 
 /** A site that names no type mostly sends text. */
 const isTextual = (mime: string) =>
-  mime === "" ||
-  /^text\/|[/+](json|xml|yaml|toml|javascript|ecmascript|graphql|sql)$|^application\/(x-|ld\+)/.test(mime)
+  mime === "" || /^text\/|[/+](x-)?(json|ndjson|xml|yaml|toml|javascript|ecmascript|graphql|sql|sh)$/.test(mime)
 
 const refuse = (message: string) => Effect.fail(new Refusal({ message }))
 

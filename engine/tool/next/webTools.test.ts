@@ -16,6 +16,7 @@ describe("a page of the web", () => {
     ["text/html; charset=utf-8", html, {}, "# A\n\nb"],
     ["text/html", html, { format: "text" }, "Ab"],
     ["application/problem+json", "{}", {}, "{}"],
+    ["application/x-yaml", "a: 1", {}, "a: 1"],
   ] as const
   it.effect.each(pages)("comes as text: %j", ([type, content, input, expected]) =>
     Effect.gen(function* () {
@@ -30,7 +31,7 @@ describe("a page of the web", () => {
 
   const others: ReadonlyArray<readonly [string, Answer]> = [
     ["a picture", page("image/png", "")],
-    ["an archive", page("application/zip", "")],
+    ["an archive", page("application/x-tar", "")],
     ["a long one", page("text/plain", "a".repeat(5 * 1024 * 1024 + 1))],
     ["none", (response) => response.writeHead(404).end()],
   ]
