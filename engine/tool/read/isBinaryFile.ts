@@ -12,8 +12,15 @@ const extensions = new Set(
 /** No text holds these, but for a few stray ones. */
 const isControl = (byte: number) => byte < 9 || (byte > 13 && byte < 32)
 
+/** A file may have millions of lines, each of which is looked at: a filter would copy them all. */
+const countControls = (bytes: Uint8Array) => {
+  let count = 0
+  for (const byte of bytes) if (isControl(byte)) count++
+  return count
+}
+
 /** Goes by the name and by the first bytes. */
 export const isBinaryFile = (path: string, bytes: Uint8Array): boolean => {
   if (extensions.has(extname(path).toLowerCase())) return true
-  return bytes.includes(0) || bytes.filter(isControl).length > bytes.length * 0.3
+  return bytes.includes(0) || countControls(bytes) > bytes.length * 0.3
 }
