@@ -123,12 +123,13 @@ export const locationLayer = Layer.effect(
       return before !== undefined
     })
 
+    /** Only a file that is surely new may be taken away again. */
     const createExclusively = (path: string, content: Content) => {
-      const write = files.writeFile(path, bytesOf(content), { flag: "wx" })
-      return write.pipe(
-        Effect.catchIf(because("NotFound"), () => Effect.andThen(files.ensureDir(dirname(path)), write)),
+      const claim = files.writeFile(path, new Uint8Array(), { flag: "wx" })
+      return claim.pipe(
+        Effect.catchIf(because("NotFound"), () => Effect.andThen(files.ensureDir(dirname(path)), claim)),
         Effect.catchIf(because("AlreadyExists"), () => Effect.fail(new TargetExistsError({ path }))),
-        Effect.tapErrorTag("PlatformError", () => withdraw(path, undefined)),
+        Effect.andThen(Effect.tapError(files.writeFile(path, bytesOf(content)), () => withdraw(path, undefined))),
       )
     }
 
