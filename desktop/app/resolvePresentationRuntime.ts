@@ -17,9 +17,11 @@ export const root = join(import.meta.dirname, "..", "..")
 export const resolvePresentationRuntime = async (logger: Logger): Promise<VanteloRuntimeDiagnostics> => {
   const { userData } = application()
   const options = { userDataRoot: userData, resourcesPath: root, packaged: shipsPython(root) }
-  // Without tools no deck can be made, and pages are to say so.
-  const dependencies = runsInBackground ? { bootstrap: async () => undefined } : {}
-  const diagnostics = createVanteloRuntimeDiagnostics(options, dependencies)
+  const diagnostics = createVanteloRuntimeDiagnostics(options, {
+    // Without tools no deck can be made, and pages are to say so.
+    ...(runsInBackground && { bootstrap: refuseInBackground }),
+    onFailure: (error) => logger.warn("Vantelo presentation runtime can't be used", { error }),
+  })
   const runtime = await diagnostics.initialize()
   if (runtime) {
     const { applied, deleted } = await applyVanteloV6DataCutover(userData, runtime.dazUrezidVersion)
@@ -27,6 +29,10 @@ export const resolvePresentationRuntime = async (logger: Logger): Promise<Vantel
   }
   await describe(runtime, diagnostics, logger)
   return diagnostics
+}
+
+const refuseInBackground = async () => {
+  throw new Error("An engine in the background has no presentation tools")
 }
 
 const describe = async (

@@ -399,6 +399,7 @@ export const pictures = [
 
   ["runtime-ready", {}, runtime],
   ["runtime-unavailable", { runtime: "broken" }, runtime],
+  ["runtime-missing", { runtime: "missing" }, runtime],
   ["runtime-unsupported", { runtime: "unsupported" }, runtime],
   [
     "runtime-testing",

@@ -35,6 +35,14 @@ export const exampleRuntimes = {
       { component: "daz-urezid", state: "unavailable", failureCode: "CORRUPT_RUNTIME" },
     ],
   },
+  missing: {
+    ...checked,
+    state: "unavailable",
+    components: [
+      { component: "python", state: "unavailable", failureCode: "UNKNOWN" },
+      { component: "daz-urezid", state: "unavailable", failureCode: "UNKNOWN" },
+    ],
+  },
   unsupported: {
     ...checked,
     canRetry: false,

@@ -18,6 +18,8 @@ export interface RuntimeDiagnosticsDependencies {
   readonly probePython: RuntimeProbe
   readonly probeDazUrezid: RuntimeProbe
   readonly now: () => Date
+  /** Hears why the runtime can't be used: a status has only a code for it. */
+  readonly onFailure: (error: unknown) => void
 }
 
 export interface RuntimeSelfTest {
@@ -44,6 +46,7 @@ export const createVanteloRuntimeDiagnostics = (
 ): VanteloRuntimeDiagnostics => {
   const bootstrap = dependencies.bootstrap ?? bootstrapVanteloPresentationRuntime
   const now = dependencies.now ?? (() => new Date())
+  const onFailure = dependencies.onFailure ?? (() => {})
   const probes = [
     {
       check: "python",
@@ -67,10 +70,12 @@ export const createVanteloRuntimeDiagnostics = (
   const resolve = async () => {
     try {
       runtime = await bootstrap(options)
+      if (!runtime) onFailure(new Error("Neither a shipped runtime was found nor a Python with lxml and Pillow"))
       status = stamped(
         runtime ? readyStatus(runtime, unavailableAtStartup ?? false) : unsupportedOrUnavailable(options),
       )
     } catch (error) {
+      onFailure(error)
       runtime = undefined
       status = stamped(failedStatus(error))
     }
@@ -91,6 +96,7 @@ export const createVanteloRuntimeDiagnostics = (
         await probe(found)
         checks.push({ check, state: "passed" })
       } catch (error) {
+        onFailure(error)
         const failureCode = probeFailureCode(error)
         status = stamped(componentProbeFailed(found, component, failureCode, restartRequired))
         return { runtime: status, checks: [...checks, { check, state: "failed", failureCode }] }

@@ -26,6 +26,7 @@ const working: RuntimeDiagnosticsDependencies = {
   probePython: async () => {},
   probeDazUrezid: async () => {},
   now: () => new Date("2026-03-01T09:00:00Z"),
+  onFailure: () => {},
 }
 const diagnose = (
   dependencies: Partial<RuntimeDiagnosticsDependencies> = {},
@@ -136,9 +137,18 @@ describe("a self-test", () => {
     expect(await diagnostics.getRuntimeStatus()).toBe(status)
   })
 
-  it("survives a probe that breaks", async () => {
-    const { checks } = await diagnose({ probeDazUrezid: () => Promise.reject(new Error("?")) }).runRuntimeSelfTest()
+  it("survives a probe that breaks, and tells the logs why", async () => {
+    const reasons: unknown[] = []
+    const broken = new Error("?")
+    const onFailure = (error: unknown) => void reasons.push(error)
+    const { checks } = await diagnose({
+      probeDazUrezid: () => Promise.reject(broken),
+      onFailure,
+    }).runRuntimeSelfTest()
     expect(checks.at(-1)).toEqual({ check: "daz-urezid-contract", state: "failed", failureCode: "SELF_TEST_FAILED" })
+    await diagnose({ ...failsWith(broken), onFailure }).initialize()
+    await diagnose({ bootstrap: async () => undefined, onFailure }).initialize()
+    expect(reasons).toEqual([broken, broken, expect.objectContaining({ message: expect.stringContaining("Python") })])
   })
 })
 
