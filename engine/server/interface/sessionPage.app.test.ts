@@ -17,9 +17,9 @@ afterAll(async () => {
   await session?.[Symbol.asyncDispose]()
 })
 
-const openPage = async (): Promise<Page> => {
+const openPage = async ({ engine, sessionID } = session): Promise<Page> => {
   const page = await browser.newPage({ locale: "en-US" })
-  await page.goto(`${session.engine.baseUrl}/view/${session.sessionID}`)
+  await page.goto(`${engine.baseUrl}/view/${sessionID}`)
   await page.getByRole("heading", { name: "A long session" }).waitFor()
   return page
 }
@@ -62,4 +62,19 @@ it("the first words stand there while the model still speaks, and selected ones 
   expect(await page.evaluate("String(getSelection())")).toBe("Here I am.")
   await session.client.session.abort({ sessionID: session.sessionID })
   await asked
+})
+
+it("who reads the end of a long session sees there that the engine is gone", async () => {
+  const other = await openLongSession()
+  await other.ask("A long text. ".repeat(500))
+  const page = await openPage(other)
+  await page.getByText("That is all.").waitFor()
+  await other[Symbol.asyncDispose]()
+  const news = page.getByText("The engine doesn't answer.")
+  await news.waitFor()
+  const bottom = async () => {
+    const box = await news.boundingBox()
+    return box ? box.y + box.height : Infinity
+  }
+  await expect.poll(bottom).toBeLessThan(page.viewportSize()!.height)
 })

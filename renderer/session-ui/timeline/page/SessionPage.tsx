@@ -22,6 +22,8 @@ export function SessionPage(props: SessionPageProps) {
   const text = usePageTexts()
   const [records, change] = createStore(noRecords())
   const [connection, setConnection] = createSignal<Connection>("loading")
+  let page!: HTMLElement
+  onSettled(() => keepAtEnd(page))
   onSettled(() => {
     const end = new AbortController()
     void followSession(props.baseUrl, props.sessionID, { change, connected: setConnection }, end.signal)
@@ -34,7 +36,7 @@ export function SessionPage(props: SessionPageProps) {
     },
   )
   return (
-    <main data-component="session-page">
+    <main ref={page} data-component="session-page">
       <Show when={records.session}>{(session) => <h1>{session().title}</h1>}</Show>
       <DataProvider
         data={dataOf(records)}
@@ -95,10 +97,8 @@ function Rows(props: { readonly records: SessionRecords }) {
       [],
     ).rows
   })
-  let list!: HTMLDivElement
-  onSettled(() => keepAtEnd(list))
   return (
-    <div ref={list} data-component="timeline">
+    <div data-component="timeline">
       <For each={rows()} keyed={TimelineRow.key}>
         {(row) => <StableRow row={row()} records={props.records} />}
       </For>
