@@ -8,6 +8,7 @@ import { Context, Effect, Layer, Schema } from "effect"
 import * as HttpRouter from "effect/http/HttpRouter"
 import { HttpServerRequest } from "effect/http/HttpServerRequest"
 import * as HttpApiMiddleware from "effect/http-api/HttpApiMiddleware"
+import * as PluginInternal from "../../agent/next/PluginInternal.ts"
 import { AbsolutePath } from "../../foundation/database/storedPath.ts"
 import * as Location from "../../foundation/event/Location.ts"
 import { SessionID } from "../../foundation/identifier/SessionID.ts"
@@ -106,6 +107,10 @@ export const here = Effect.fnUntraced(function* <ROut, A, E, R>(
   return yield* Effect.provide(work, services(location, node))
 })
 
+/** The same with registries, once the plugins of the place have filled them. */
+export const hereFilled = <ROut, A, E, R>(node: LayerNode.Node<ROut, unknown>, work: Effect.Effect<A, E, R>) =>
+  here(LayerNode.group([PluginInternal.node, node]), Effect.andThen(PluginInternal.use.ready(), work))
+
 /** The form in which `answerHere` answers. */
 export const located = <S extends Schema.Top>(data: S) => Schema.Struct({ location: Location.Info, data })
 
@@ -113,6 +118,11 @@ export const placeHere = Effect.map(Location.Service, ({ directory, workspaceID,
   Location.Info.make({ directory, ...(workspaceID && { workspaceID }), project }),
 )
 
+const withPlace = <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.all({ location: placeHere, data: work })
+
 /** The result of `work`, and the location that it comes from. */
 export const answerHere = <ROut, A, E, R>(node: LayerNode.Node<ROut, unknown>, work: Effect.Effect<A, E, R>) =>
-  here(LayerNode.group([Location.node, node]), Effect.all({ location: placeHere, data: work }))
+  here(LayerNode.group([Location.node, node]), withPlace(work))
+
+export const answerFilled = <ROut, A, E, R>(node: LayerNode.Node<ROut, unknown>, work: Effect.Effect<A, E, R>) =>
+  hereFilled(LayerNode.group([Location.node, node]), withPlace(work))

@@ -56,6 +56,16 @@ it("another program gives an agent work, follows it and answers its question onc
   await vi.waitFor(() => expect(heard).toMatchObject([{ _tag: "Success", value: [["Blue"]] }]))
 }, 60_000)
 
+it("a folder that nobody has opened yet tells all that it offers", async () => {
+  await using engine = await openServer()
+  const offered = { agent: "build", model: "small", provider: "acme", command: "init", skill: "customize-tessaret" }
+  const find = async ([list, name]: [string, string]) => {
+    const { data } = (await engine.ask(engine.folder(), `GET /api/${list}`)).body
+    return data.some((each: { id?: string; name: string }) => (each.id ?? each.name) === name)
+  }
+  expect(await Promise.all(Object.entries(offered).map(find))).toEqual([true, true, true, true, true])
+})
+
 it("files are served as what they are, without power over the engine, and none from outside", async () => {
   await using engine = await openServer()
   const outside = engine.folder({ "secret.txt": "secret" })

@@ -8,7 +8,7 @@ import * as Location from "../../../../foundation/event/Location.ts"
 import * as CatalogV2 from "../../../../provider/next/CatalogV2.ts"
 import type * as ProviderV2 from "../../../../provider/ProviderV2.ts"
 import { ProviderNotFoundError } from "../../../answer/apiErrors.ts"
-import { answerHere, here, placeHere } from "../../../instance/RequestPlace.ts"
+import { answerFilled, here, placeHere } from "../../../instance/RequestPlace.ts"
 import { ServerApi } from "../ServerApi.ts"
 
 const locationHandlers = HttpApiBuilder.group(ServerApi, "server.location", (handlers) =>
@@ -21,7 +21,7 @@ const locationHandlers = HttpApiBuilder.group(ServerApi, "server.location", (han
 const agentHandlers = HttpApiBuilder.group(ServerApi, "server.agent", (handlers) =>
   handlers.handle(
     "agent.list",
-    Effect.fn("AgentsHttpApi.list")(() => answerHere(AgentV2.node, AgentV2.use.all())),
+    Effect.fn("AgentsHttpApi.list")(() => answerFilled(AgentV2.node, AgentV2.use.all())),
   ),
 )
 
@@ -29,7 +29,7 @@ const modelHandlers = HttpApiBuilder.group(ServerApi, "server.model", (handlers)
   handlers.handle(
     "model.list",
     Effect.fn("ModelsHttpApi.list")(() =>
-      answerHere(
+      answerFilled(
         CatalogV2.node,
         CatalogV2.Service.use(({ model }) => model.available()),
       ),
@@ -46,13 +46,13 @@ const findProvider = Effect.fnUntraced(function* (providerID: ProviderV2.ID) {
 const providerHandlers = HttpApiBuilder.group(ServerApi, "server.provider", (handlers) =>
   handlers.handleAll({
     "provider.list": Effect.fn("ProvidersHttpApi.list")(() =>
-      answerHere(
+      answerFilled(
         CatalogV2.node,
         CatalogV2.Service.use(({ provider }) => provider.available()),
       ),
     ),
     "provider.get": Effect.fn("ProvidersHttpApi.get")(({ params: { providerID } }) =>
-      answerHere(CatalogV2.node, findProvider(providerID)),
+      answerFilled(CatalogV2.node, findProvider(providerID)),
     ),
   }),
 )
@@ -60,21 +60,21 @@ const providerHandlers = HttpApiBuilder.group(ServerApi, "server.provider", (han
 const commandHandlers = HttpApiBuilder.group(ServerApi, "server.command", (handlers) =>
   handlers.handle(
     "command.list",
-    Effect.fn("CommandsHttpApi.list")(() => answerHere(CommandV2.node, CommandV2.use.list())),
+    Effect.fn("CommandsHttpApi.list")(() => answerFilled(CommandV2.node, CommandV2.use.list())),
   ),
 )
 
 const skillHandlers = HttpApiBuilder.group(ServerApi, "server.skill", (handlers) =>
   handlers.handle(
     "skill.list",
-    Effect.fn("SkillsHttpApi.list")(() => answerHere(SkillV2.node, SkillV2.use.list())),
+    Effect.fn("SkillsHttpApi.list")(() => answerFilled(SkillV2.node, SkillV2.use.list())),
   ),
 )
 
 const referenceHandlers = HttpApiBuilder.group(ServerApi, "server.reference", (handlers) =>
   handlers.handle(
     "reference.list",
-    Effect.fn("ReferencesHttpApi.list")(() => answerHere(Reference.node, Reference.use.list())),
+    Effect.fn("ReferencesHttpApi.list")(() => answerFilled(Reference.node, Reference.use.list())),
   ),
 )
 

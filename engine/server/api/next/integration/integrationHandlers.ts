@@ -3,7 +3,7 @@ import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import type * as Credential from "../../../../provider/next/Credential.ts"
 import * as Integration from "../../../../provider/next/Integration.ts"
 import { InvalidRequestError } from "../../../answer/apiErrors.ts"
-import { answerHere, here } from "../../../instance/RequestPlace.ts"
+import { answerFilled, hereFilled } from "../../../instance/RequestPlace.ts"
 import { ServerApi } from "../ServerApi.ts"
 
 const { node, Service } = Integration
@@ -20,37 +20,37 @@ const keptElsewhere = ({ message }: Credential.KeptElsewhereError) =>
 const integrationHandlers = HttpApiBuilder.group(ServerApi, "server.integration", (handlers) =>
   handlers.handleAll({
     "integration.list": Effect.fn("IntegrationsHttpApi.list")(() =>
-      answerHere(
+      answerFilled(
         node,
         Service.use(({ list }) => list()),
       ),
     ),
     "integration.get": Effect.fn("IntegrationsHttpApi.get")(({ params }) =>
-      answerHere(
+      answerFilled(
         node,
         Service.use(({ get }) => get(params.integrationID)),
       ),
     ),
     "integration.connect.key": Effect.fn("IntegrationsHttpApi.key")(({ params, payload }) =>
-      here(
+      hereFilled(
         node,
         Service.use(({ connection }) => connection.key({ ...params, ...payload })),
       ),
     ),
     "integration.connect.oauth": Effect.fn("IntegrationsHttpApi.oauth")(({ params, payload }) =>
-      answerHere(
+      answerFilled(
         node,
         Service.use(({ connection }) => Effect.mapError(connection.oauth({ ...params, ...payload }), refused)),
       ),
     ),
     "integration.attempt.status": Effect.fn("IntegrationsHttpApi.status")(({ params }) =>
-      answerHere(
+      answerFilled(
         node,
         Service.use(({ attempt }) => attempt.status(params.attemptID)),
       ),
     ),
     "integration.attempt.complete": Effect.fn("IntegrationsHttpApi.complete")(({ params, payload }) =>
-      here(
+      hereFilled(
         node,
         Service.use(({ attempt }) =>
           Effect.catchTags(attempt.complete({ ...params, ...payload }), {
@@ -61,7 +61,7 @@ const integrationHandlers = HttpApiBuilder.group(ServerApi, "server.integration"
       ),
     ),
     "integration.attempt.cancel": Effect.fn("IntegrationsHttpApi.cancel")(({ params }) =>
-      here(
+      hereFilled(
         node,
         Service.use(({ attempt }) => attempt.cancel(params.attemptID)),
       ),
@@ -72,13 +72,13 @@ const integrationHandlers = HttpApiBuilder.group(ServerApi, "server.integration"
 const credentialHandlers = HttpApiBuilder.group(ServerApi, "server.credential", (handlers) =>
   handlers.handleAll({
     "credential.update": Effect.fn("CredentialsHttpApi.update")(({ params: { credentialID }, payload }) =>
-      here(
+      hereFilled(
         node,
         Service.use(({ connection }) => Effect.mapError(connection.update(credentialID, payload), keptElsewhere)),
       ),
     ),
     "credential.remove": Effect.fn("CredentialsHttpApi.remove")(({ params: { credentialID } }) =>
-      here(
+      hereFilled(
         node,
         Service.use(({ connection }) => Effect.mapError(connection.remove(credentialID), keptElsewhere)),
       ),

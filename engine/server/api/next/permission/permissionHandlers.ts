@@ -6,7 +6,7 @@ import type { SessionID } from "../../../../foundation/identifier/SessionID.ts"
 import * as PermissionSaved from "../../../../permission/next/PermissionSaved.ts"
 import type * as PermissionV2 from "../../../../permission/next/PermissionV2.ts"
 import { PermissionNotFoundError, unknownSession } from "../../../answer/apiErrors.ts"
-import { answerHere, here } from "../../../instance/RequestPlace.ts"
+import { answerHere, here, hereFilled } from "../../../instance/RequestPlace.ts"
 import { ServerApi } from "../ServerApi.ts"
 
 interface Owned {
@@ -43,7 +43,7 @@ export const permissionHandlers = HttpApiBuilder.group(
       "permission.saved.remove": Effect.fn("PermissionsHttpApi.forget")(({ params: { id } }) => saved.remove(id)),
       "session.permission.create": Effect.fn("PermissionsHttpApi.create")(function* ({ params, payload }) {
         const asked = Effect.mapError(Permissions.use.ask({ ...params, ...payload }), unknownSession)
-        return { data: yield* here(Permissions.node, asked) }
+        return { data: yield* hereFilled(Permissions.node, asked) }
       }),
       "session.permission.list": Effect.fn("PermissionsHttpApi.list")(function* ({ params: { sessionID } }) {
         return { data: yield* here(Permissions.node, Permissions.use.forSession(sessionID)) }
