@@ -2926,6 +2926,45 @@ export const operations = {
       { readonly location?: { readonly directory?: string; readonly workspace?: string } },
       { readonly location: LocationInfo; readonly data: ReadonlyArray<SkillV2Info> }
     >("GET", "/api/skill"),
+    /** List PTY sessions */
+    ptyList: operation<
+      { readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      { readonly location: LocationInfo; readonly data: ReadonlyArray<Pty> }
+    >("GET", "/api/pty"),
+    /** Create PTY session */
+    ptyCreate: operation<
+      { readonly location?: { readonly directory?: string; readonly workspace?: string } } & {
+        readonly command?: string
+        readonly args?: ReadonlyArray<string>
+        readonly cwd?: string
+        readonly title?: string
+        readonly env?: Readonly<Record<string, string>>
+      },
+      { readonly location: LocationInfo; readonly data: Pty }
+    >("POST", "/api/pty", ["location"]),
+    /** Get PTY session */
+    ptyGet: operation<
+      { readonly ptyID: string; readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      { readonly location: LocationInfo; readonly data: Pty }
+    >("GET", "/api/pty/{ptyID}"),
+    /** Update PTY session */
+    ptyUpdate: operation<
+      { readonly ptyID: string; readonly location?: { readonly directory?: string; readonly workspace?: string } } & {
+        readonly title?: string
+        readonly size?: { readonly rows: number; readonly cols: number }
+      },
+      { readonly location: LocationInfo; readonly data: Pty }
+    >("PUT", "/api/pty/{ptyID}", ["location"]),
+    /** Remove PTY session */
+    ptyRemove: operation<
+      { readonly ptyID: string; readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      object
+    >("DELETE", "/api/pty/{ptyID}"),
+    /** Create PTY WebSocket token */
+    ptyConnectToken: operation<
+      { readonly ptyID: string; readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      { readonly location: LocationInfo; readonly data: PtyConnectToken }
+    >("POST", "/api/pty/{ptyID}/connect-token", ["location"]),
     /** List session question requests */
     sessionQuestionList: operation<{ readonly sessionID: string }, { readonly data: ReadonlyArray<QuestionV2Request> }>(
       "GET",
@@ -2951,6 +2990,24 @@ export const operations = {
       { readonly location?: { readonly directory?: string; readonly workspace?: string } },
       { readonly location: LocationInfo; readonly data: ReadonlyArray<ReferenceInfo> }
     >("GET", "/api/reference"),
+    projectCopyCreate: operation<
+      {
+        readonly projectID: string
+        readonly location?: { readonly directory?: string; readonly workspace?: string }
+      } & { readonly directory: string; readonly strategy: string; readonly name?: string },
+      { readonly directory: string }
+    >("POST", "/experimental/project/{projectID}/copy", ["location"]),
+    projectCopyRemove: operation<
+      {
+        readonly projectID: string
+        readonly location?: { readonly directory?: string; readonly workspace?: string }
+      } & { readonly directory: string; readonly force?: boolean },
+      object
+    >("DELETE", "/experimental/project/{projectID}/copy"),
+    projectCopyRefresh: operation<
+      { readonly projectID: string; readonly location?: { readonly directory?: string; readonly workspace?: string } },
+      object
+    >("POST", "/experimental/project/{projectID}/copy/refresh", ["location"]),
     /** Read file */
     fsRead: operation<
       { readonly path: string; readonly location?: { readonly directory?: string; readonly workspace?: string } },

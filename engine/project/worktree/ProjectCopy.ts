@@ -1,6 +1,6 @@
 /** Copies of a project: further directories that hold it, each noted with the strategy that made it. */
 import { Context, Effect, Layer, Schema } from "effect"
-import { join } from "node:path"
+import { isAbsolute, join } from "node:path"
 import * as Database from "../../foundation/database/Database.ts"
 import { AbsolutePath } from "../../foundation/database/storedPath.ts"
 import * as EventV2 from "../../foundation/event/EventV2.ts"
@@ -26,6 +26,8 @@ export * from "./copyStrategy.ts"
 
 /** Any other name would lead out of the folder for copies. */
 const isFolderName = (name: string) => /^(?!\.{1,2}$)[^/\\\0]+$/.test(name)
+
+const isPath = (directory: string) => isAbsolute(directory) && !directory.includes("\0")
 
 export const CreateInput = Schema.Struct({
   projectID: ProjectID,
@@ -114,8 +116,9 @@ export const layer = Layer.effect(
     const strategies = new Map<StrategyID, Strategy>()
 
     const canonical = Effect.fnUntraced(function* (directory: string) {
-      const found = AbsolutePath.make(yield* files.resolve(directory))
-      if (yield* files.isDir(found)) return found
+      // It may be too long for a path, or lead in a circle.
+      const found = isPath(directory) && (yield* Effect.catchDefect(files.resolve(directory), () => Effect.undefined))
+      if (found && (yield* files.isDir(found))) return AbsolutePath.make(found)
       return yield* new DirectoryUnavailableError({ directory: AbsolutePath.make(directory) })
     })
 
@@ -162,7 +165,7 @@ export const layer = Layer.effect(
         const source = yield* canonical(sourceDirectory)
         if (!(yield* directories.contains({ projectID, directory: source })))
           return yield* new SourceDirectoryNotFoundError({ directory: source })
-        if (!isFolderName(name))
+        if (!isPath(directory) || !isFolderName(name))
           return yield* new InvalidDirectoryError({ directory: AbsolutePath.make(join(directory, name)) })
         yield* Effect.orDie(files.ensureDir(directory))
         const copy = yield* create({

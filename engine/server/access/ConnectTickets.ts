@@ -3,6 +3,7 @@
  * shows it in the address. Each opens one connection, to one terminal, within a minute.
  */
 import { Context, Layer, Schema } from "effect"
+import type { HttpServerRequest } from "effect/http/HttpServerRequest"
 import { randomBytes } from "node:crypto"
 import { isDeepStrictEqual } from "node:util"
 import { makeGlobalNode } from "../../foundation/service/Node.ts"
@@ -10,6 +11,13 @@ import { NonNegativeInt } from "../../foundation/wholeNumbers.ts"
 import { pathOf, searchParamsOf } from "../requestAddress.ts"
 
 export const PTY_CONNECT_TICKET_QUERY = "ticket"
+
+/** Pages of strangers can't send it: their browser would ask first. */
+const PTY_CONNECT_TOKEN_HEADER = "x-tessaret-ticket"
+const PTY_CONNECT_TOKEN_HEADER_VALUE = "1"
+
+export const mayAsk = ({ headers }: Pick<HttpServerRequest, "headers">): boolean =>
+  headers[PTY_CONNECT_TOKEN_HEADER] === PTY_CONNECT_TOKEN_HEADER_VALUE
 
 const connectPath = /^(?:\/api)?\/pty\/[^/]+\/connect$/
 

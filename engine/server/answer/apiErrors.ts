@@ -143,6 +143,15 @@ export class PtyNotFoundError extends Schema.TaggedError<PtyNotFoundError>()(
   { httpApiStatus: 404 },
 ) {}
 
+export const unknownTerminal = ({ ptyID }: { readonly ptyID: string }) =>
+  new PtyNotFoundError({ ptyID, message: `PTY session not found: ${ptyID}` })
+
+export class ForbiddenError extends Schema.TaggedError<ForbiddenError>()(
+  "ForbiddenError",
+  { message: String },
+  { httpApiStatus: 403 },
+) {}
+
 export class PtyForbiddenError extends Schema.TaggedError<PtyForbiddenError>()(
   "PtyForbiddenError",
   { message: String },
@@ -162,6 +171,14 @@ export class WorktreeError extends Schema.Error<WorktreeError>("WorktreeError")(
       "WorktreeListFailedError",
     ]),
     data: Schema.Struct({ message: String }),
+  },
+  { httpApiStatus: 400 },
+) {}
+
+export class ProjectCopyError extends Schema.Error<ProjectCopyError>("ProjectCopyError")(
+  {
+    name: Schema.tag("ProjectCopyError"),
+    data: Schema.Struct({ message: String, forceRequired: optionalOmitted(Schema.Boolean) }),
   },
   { httpApiStatus: 400 },
 ) {}

@@ -191,7 +191,7 @@ const normalizeOperation = (method: string, path: string, operation: Operation, 
   if (stream) responses["200"] = answerOf("Event stream", "text/event-stream", referenceTo(stream))
   for (const parameter of parameters) {
     if (!parameter.schema) continue
-    if (parameter.name === "location" && isV2ApiPath(path)) {
+    if (parameter.name === "location") {
       Object.assign(parameter, structuredClone(locationParameter))
       continue
     }

@@ -13,7 +13,10 @@ const cursorOf = (written: string | undefined) => {
 }
 
 const ended = new Socket.CloseEvent(1000)
-const notFound = new Socket.CloseEvent(4404, "session not found")
+const refusals = {
+  "Pty.NotFoundError": new Socket.CloseEvent(4404, "session not found"),
+  "Pty.ExitedError": new Socket.CloseEvent(4404, "session exited"),
+}
 
 /** Makes the current request a connection to a terminal, until either side ends it. */
 export const serveTerminal = Effect.fnUntraced(function* (terminals: Pty.Interface, id: Pty.ID, position?: string) {
@@ -26,7 +29,7 @@ export const serveTerminal = Effect.fnUntraced(function* (terminals: Pty.Interfa
   const { put, sendWith } = yield* makeOutbox
   const listener = { onData: put, onEnd: () => put(ended) }
   const attachment = yield* Effect.result(terminals.attach(id, { cursor: cursorOf(position), ...listener }))
-  if (Result.isFailure(attachment)) return yield* closeWith(notFound)
+  if (Result.isFailure(attachment)) return yield* closeWith(refusals[attachment.failure._tag])
   const { replay, cursor, activate, detach, write: type } = attachment.success
   yield* Effect.addFinalizer(() => Effect.sync(detach))
   chunks(replay).forEach(put)

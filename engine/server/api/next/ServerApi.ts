@@ -2,6 +2,7 @@ import * as HttpApi from "effect/http-api/HttpApi"
 import * as OpenApi from "effect/http-api/OpenApi"
 import { SchemaErrorMiddleware } from "../../answer/schemaErrors.ts"
 import { AdmissionMiddleware } from "./AdmissionMiddleware.ts"
+import { ProjectCopyGroup } from "./copies/ProjectCopyApi.ts"
 import { EventGroup } from "./event/EventApi.ts"
 import { FileSystemGroup } from "./files/FileSystemApi.ts"
 import { HealthGroup } from "./health/HealthApi.ts"
@@ -19,6 +20,7 @@ import { PermissionGroup } from "./permission/PermissionApi.ts"
 import { QuestionGroup } from "./question/QuestionApi.ts"
 import { MessageGroup } from "./session/MessageApi.ts"
 import { SessionGroup } from "./session/SessionApi.ts"
+import { PtyGroup } from "./terminal/PtyApi.ts"
 
 /** The newer generation of routes, through which other programs run sessions. */
 export class ServerApi extends HttpApi.make("server")
@@ -37,8 +39,10 @@ export class ServerApi extends HttpApi.make("server")
     CommandGroup,
     SkillGroup,
     EventGroup,
+    PtyGroup,
     QuestionGroup,
     ReferenceGroup,
+    ProjectCopyGroup,
   )
   .middleware(AdmissionMiddleware)
   .middleware(SchemaErrorMiddleware)

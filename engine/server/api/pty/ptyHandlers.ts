@@ -10,17 +10,10 @@ import * as LocationServiceMap from "../../../project/LocationServiceMap.ts"
 import * as Shell from "../../../project/shell/Shell.ts"
 import * as Pty from "../../../project/terminal/Pty.ts"
 import * as ConnectTickets from "../../access/ConnectTickets.ts"
-import { PtyForbiddenError, PtyNotFoundError } from "../../answer/apiErrors.ts"
+import { PtyForbiddenError, unknownTerminal } from "../../answer/apiErrors.ts"
 import { serveTerminal } from "../../terminal/serveTerminal.ts"
 import { InstanceApi } from "../InstanceApi.ts"
 import { PtyConnectApi } from "./PtyApi.ts"
-
-/** Pages of strangers can't send it: their browser would ask first. */
-const PTY_CONNECT_TOKEN_HEADER = "x-tessaret-ticket"
-const PTY_CONNECT_TOKEN_HEADER_VALUE = "1"
-
-const unknownTerminal = ({ ptyID }: { readonly ptyID: Pty.ID }) =>
-  new PtyNotFoundError({ ptyID, message: `PTY session not found: ${ptyID}` })
 
 /** The terminals of the request's directory. Whoever works with one doesn't keep the directory open. */
 const terminalsHere = Effect.gen(function* () {
@@ -80,7 +73,7 @@ export const ptyHandlers = HttpApiBuilder.group(
         return true
       }),
       connectToken: Effect.fn("PtyHttpApi.connectToken")(function* ({ params: { ptyID }, request }) {
-        if (request.headers[PTY_CONNECT_TOKEN_HEADER] !== PTY_CONNECT_TOKEN_HEADER_VALUE)
+        if (!ConnectTickets.mayAsk(request))
           return yield* new PtyForbiddenError({ message: "Invalid PTY connect token request" })
         yield* find(ptyID)
         return tickets.issue(yield* destinationOf(ptyID))
