@@ -300,6 +300,12 @@ export type ConnectionEnvInfo = { readonly type: "env"; readonly name: string }
 
 export type ConnectionInfo = ConnectionCredentialInfo | ConnectionEnvInfo
 
+export type ConsoleState = {
+  readonly consoleManagedProviders: ReadonlyArray<string>
+  readonly activeOrgName?: string
+  readonly switchableOrgCount: number
+}
+
 export type ContentFilterError = { readonly name: "ContentFilterError"; readonly data: { readonly message: string } }
 
 export type ContextOverflowError = {
@@ -2180,6 +2186,27 @@ export const operations = {
   experimental: {
     /** Get capabilities */
     capabilitiesGet: operation<object, ExperimentalCapabilities>("GET", "/experimental/capabilities"),
+    /** Get hosted account */
+    consoleGet: operation<object, ConsoleState>("GET", "/experimental/console"),
+    /** List organisations */
+    consoleListOrgs: operation<
+      object,
+      {
+        readonly orgs: ReadonlyArray<{
+          readonly accountID: string
+          readonly accountEmail: string
+          readonly accountUrl: string
+          readonly orgID: string
+          readonly orgName: string
+          readonly active: boolean
+        }>
+      }
+    >("GET", "/experimental/console/orgs"),
+    /** Switch organisation */
+    consoleSwitchOrg: operation<{ readonly accountID: string; readonly orgID: string }, boolean>(
+      "POST",
+      "/experimental/console/switch",
+    ),
     /** List sessions */
     sessionList: operation<
       {

@@ -1,5 +1,6 @@
 /** The services that answer requests. */
 import * as Agent from "../agent/Agent.ts"
+import * as Account from "../auth/Account.ts"
 import * as ProviderAuth from "../auth/ProviderAuth.ts"
 import * as Config from "../config/Config.ts"
 import * as Ripgrep from "../file/ripgrep/Ripgrep.ts"
@@ -49,6 +50,7 @@ import * as SessionStatus from "../session/SessionStatus.ts"
 import * as SessionTodo from "../session/SessionTodo.ts"
 
 export const serverServices = LayerNode.group([
+  Account.node,
   Agent.node,
   Auth.node,
   BackgroundJob.node,

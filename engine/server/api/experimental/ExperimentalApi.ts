@@ -1,12 +1,14 @@
 import { Schema } from "effect"
 import * as HttpApiEndpoint from "effect/http-api/HttpApiEndpoint"
-import { BadRequest } from "effect/http-api/HttpApiError"
+import { BadRequest, InternalServerError } from "effect/http-api/HttpApiError"
 import * as HttpApiGroup from "effect/http-api/HttpApiGroup"
 import * as HttpApiSchema from "effect/http-api/HttpApiSchema"
 import * as OpenApi from "effect/http-api/OpenApi"
 import { SessionID } from "../../../foundation/identifier/SessionID.ts"
 import * as MCP from "../../../mcp/MCP.ts"
 import { GlobalInfo } from "../../../session/sessionInputs.ts"
+import { optionalOmitted } from "../../../foundation/event/optionalOmitted.ts"
+import { NonNegativeInt } from "../../../foundation/wholeNumbers.ts"
 import * as Worktree from "../../../project/worktree/WorktreeInfo.ts"
 import { WorktreeError } from "../../answer/apiErrors.ts"
 import { InstanceContextMiddleware } from "../../instance/InstanceContext.ts"
@@ -26,6 +28,22 @@ const ToolListItem = Schema.Struct({ id: String, description: String, parameters
   identifier: "ToolListItem",
 })
 
+const ConsoleState = Schema.Struct({
+  consoleManagedProviders: Schema.Array(String),
+  activeOrgName: optionalOmitted(String),
+  /** Of all accounts that somebody is signed in to. */
+  switchableOrgCount: NonNegativeInt,
+}).annotate({ identifier: "ConsoleState" })
+
+const ConsoleOrg = Schema.Struct({
+  accountID: String,
+  accountEmail: String,
+  accountUrl: String,
+  orgID: String,
+  orgName: String,
+  active: Schema.Boolean,
+})
+
 export class ExperimentalGroup extends HttpApiGroup.make("experimental")
   .add(
     HttpApiEndpoint.get("capabilities", `${root}/capabilities`, {
@@ -33,6 +51,28 @@ export class ExperimentalGroup extends HttpApiGroup.make("experimental")
       success: ExperimentalCapabilities,
     }).annotateMerge(
       named("experimental.capabilities.get", "Get capabilities", "Get which experimental features are on."),
+    ),
+    HttpApiEndpoint.get("console", `${root}/console`, {
+      query,
+      success: ConsoleState,
+      error: InternalServerError,
+    }).annotateMerge(
+      named("experimental.console.get", "Get hosted account", "Get what the active organisation brings."),
+    ),
+    HttpApiEndpoint.get("consoleOrgs", `${root}/console/orgs`, {
+      query,
+      success: Schema.Struct({ orgs: Schema.Array(ConsoleOrg) }),
+      error: InternalServerError,
+    }).annotateMerge(
+      named("experimental.console.listOrgs", "List organisations", "Get the organisations of all signed-in accounts."),
+    ),
+    HttpApiEndpoint.post("consoleSwitch", `${root}/console/switch`, {
+      query,
+      payload: Schema.Struct({ accountID: String, orgID: String }),
+      success: Schema.Boolean,
+      error: BadRequest,
+    }).annotateMerge(
+      named("experimental.console.switchOrg", "Switch organisation", "Make another organisation the active one."),
     ),
     HttpApiEndpoint.get("tool", `${root}/tool`, {
       query: instanceQuery({ provider: String, model: String }),

@@ -1,7 +1,10 @@
 import { Effect } from "effect"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
+import { BadRequest, InternalServerError } from "effect/http-api/HttpApiError"
 import * as Agent from "../../../agent/Agent.ts"
+import * as Account from "../../../auth/Account.ts"
+import * as Config from "../../../config/Config.ts"
 import * as RuntimeFlags from "../../../foundation/environment/RuntimeFlags.ts"
 import { ProjectID } from "../../../foundation/identifier/ProjectID.ts"
 import type { SessionID } from "../../../foundation/identifier/SessionID.ts"
@@ -34,7 +37,9 @@ export const experimentalHandlers = HttpApiBuilder.group(
   InstanceApi,
   "experimental",
   Effect.fnUntraced(function* (handlers) {
+    const accounts = yield* Account.Service
     const agents = yield* Agent.Service
+    const config = yield* Config.Service
     const flags = yield* RuntimeFlags.Service
     const jobs = yield* BackgroundJob.Service
     const registry = yield* ToolRegistry.Service
@@ -54,6 +59,36 @@ export const experimentalHandlers = HttpApiBuilder.group(
       .handleAll({
         capabilities: Effect.fn("ExperimentalHttpApi.capabilities")(() =>
           Effect.succeed({ backgroundSubagents: flags.experimentalBackgroundSubagents }),
+        ),
+        console: Effect.fn("ExperimentalHttpApi.console")(function* () {
+          const all = Effect.mapError(accounts.orgsByAccount(), () => new InternalServerError())
+          const [state, known] = yield* Effect.all([config.getConsoleState(), all], { concurrency: "unbounded" })
+          const { consoleManagedProviders, activeOrgName } = state
+          const switchableOrgCount = known.reduce((count, { orgs }) => count + orgs.length, 0)
+          return { consoleManagedProviders, ...(activeOrgName && { activeOrgName }), switchableOrgCount }
+        }),
+        consoleOrgs: Effect.fn("ExperimentalHttpApi.consoleOrgs")(function* () {
+          const [known, active] = yield* Effect.mapError(
+            Effect.all([accounts.orgsByAccount(), accounts.active()], { concurrency: "unbounded" }),
+            () => new InternalServerError(),
+          )
+          const options = known.flatMap(({ account: { id, email, url }, orgs }) =>
+            orgs.map((org) => ({
+              accountID: id,
+              accountEmail: email,
+              accountUrl: url,
+              orgID: org.id,
+              orgName: org.name,
+              active: active?.id === id && active.active_org_id === org.id,
+            })),
+          )
+          return { orgs: options }
+        }),
+        consoleSwitch: Effect.fn("ExperimentalHttpApi.consoleSwitch")(({ payload: { accountID, orgID } }) =>
+          accounts.use(accountID, orgID).pipe(
+            Effect.mapError(() => new BadRequest()),
+            Effect.as(true),
+          ),
         ),
         tool: Effect.fn("ExperimentalHttpApi.tool")(function* ({ query: { provider, model } }) {
           const agent = yield* agents.defaultInfo()
