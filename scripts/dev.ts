@@ -14,6 +14,8 @@ const host = "127.0.0.1"
 const port = await freePort()
 const server = await createServer({
   configFile: join(root, "renderer/vite.config.ts"),
+  // The engine's own page lies there, too, and can't be read with this configuration.
+  optimizeDeps: { entries: ["index.html"] },
   // The page has an address of its own, and would look there for news.
   server: {
     host,
