@@ -18,7 +18,7 @@ export interface ServiceRecord {
   readonly password: string
   /** Of its version and its settings: another service would be the same as long as this stays the same. */
   readonly build: string
-  /** Whether an agent works. */
+  /** Whether an agent works on a session of the first generation. */
   readonly isWorking: boolean
 }
 

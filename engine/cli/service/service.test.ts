@@ -1,9 +1,8 @@
 import { execFile } from "node:child_process"
-import { readFileSync } from "node:fs"
+import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { promisify } from "node:util"
 import { expect, it } from "vitest"
-import { modelEnvironment } from "../../../desktop/app/modelSettings/modelEnvironment.ts"
 import { processesWith } from "../../../desktop/testing/processesWith.ts"
 import { temporaryFolder } from "../../../desktop/testing/temporaryFolder.ts"
 import { asks, call } from "../../testing/answers.ts"
@@ -12,13 +11,13 @@ import * as ScriptedModel from "../../testing/ScriptedModel.ts"
 const program = join(import.meta.dirname, "../main.ts")
 
 /** The program with directories of its own, whose service ends with the test. */
-const openProgram = (settings: Readonly<Record<string, string>> = {}) => {
+const openProgram = () => {
   const folder = temporaryFolder()
   const directories = Object.fromEntries(
     ["DATA", "CONFIG", "CACHE", "STATE"].map((kind) => [`XDG_${kind}_HOME`, join(folder.path, kind)]),
   )
-  const run = async (command: string, changed = settings) => {
-    const env = { ...process.env, ...directories, ...changed }
+  const run = async (command: string, settings: Readonly<Record<string, string>> = {}) => {
+    const env = { ...process.env, ...directories, ...settings }
     const { stdout } = await promisify(execFile)(process.execPath, [program, ...command.split(" ")], { env })
     return stdout.trim()
   }
@@ -37,7 +36,7 @@ const openProgram = (settings: Readonly<Record<string, string>> = {}) => {
 const ask = async (url: string, password: string, body?: unknown) => {
   const headers = { authorization: `Basic ${btoa(`tessaret:${password}`)}`, "content-type": "application/json" }
   const response = await fetch(url, { method: "POST", headers, body: JSON.stringify(body ?? {}) })
-  return (response.status === 204 ? {} : await response.json()) as { readonly id: string }
+  return (response.status === 204 ? {} : await response.json()) as { id?: string; data?: { id: string } }
 }
 
 const other = { TESSARET_CONFIG_CONTENT: `{ "username": "other" }` }
@@ -55,23 +54,31 @@ it("one service runs for all who start it, and takes new settings when they star
   expect(await engine.run("service get password")).not.toBe(password)
 }, 120_000)
 
-it("an agent at work keeps its service, and its commands end with one that is killed", async () => {
-  const command = "sleep 86317"
-  await using model = await ScriptedModel.open([[asks("wait"), [call("bash", { command, description: "Waits" })]]])
-  const limits = { contextLength: 128_000, temperature: 0, maxOutput: 16_000 }
-  const settings = { providerName: "Tests", baseUrl: model.baseURL, modelId: "scripted", ...limits }
-  await using engine = openProgram({ ...modelEnvironment(settings, "key") })
-  const url = await engine.run("service start")
-  const password = await engine.run("service get password")
-  const address = (path: string) => `${url}${path}?directory=${encodeURIComponent(engine.folder)}`
-  const { id } = await ask(address("/session"), password)
-  await ask(address(`/session/${id}/prompt_async`), password, { parts: [{ type: "text", text: "wait" }] })
-  await expect.poll(() => processesWith(command).length, { timeout: 30_000 }).toBeGreaterThan(0)
-  expect(await engine.run("service status", other)).toBe(`running ${url}`)
-  expect(await engine.run("service start", other)).toBe(url)
+it.each([
+  ["/session", "prompt_async", { parts: [{ type: "text", text: "wait" }] }],
+  ["/api/session", "prompt", { prompt: { text: "wait" } }],
+])(
+  "an agent of %s keeps its service, whose commands end when it is killed",
+  async (sessions, task, prompt) => {
+    const command = "sleep 86317"
+    await using model = await ScriptedModel.open([[asks("wait"), [call("bash", { command, description: "Waits" })]]])
+    const options = { baseURL: model.baseURL, apiKey: "key" }
+    const provider = { tests: { npm: "@ai-sdk/openai-compatible", options, models: { scripted: {} } } }
+    await using engine = openProgram()
+    writeFileSync(join(engine.folder, "tessaret.json"), JSON.stringify({ model: "tests/scripted", provider }))
+    const url = await engine.run("service start")
+    const password = await engine.run("service get password")
+    const address = (path: string) => `${url}${path}?directory=${encodeURIComponent(engine.folder)}`
+    const { id, data } = await ask(address(sessions), password, { location: { directory: engine.folder } })
+    await ask(address(`${sessions}/${id ?? data?.id}/${task}`), password, prompt)
+    await expect.poll(() => processesWith(command).length, { timeout: 30_000 }).toBeGreaterThan(0)
+    expect(await engine.run("service status", other)).toBe(`running ${url}`)
+    expect(await engine.run("service start", other)).toBe(url)
 
-  process.kill(engine.pid(), "SIGKILL")
-  expect(await engine.run("service status")).toBe("stopped")
-  await engine.run("service start", other)
-  expect(processesWith(command)).toEqual([])
-}, 120_000)
+    process.kill(engine.pid(), "SIGKILL")
+    expect(await engine.run("service status")).toBe("stopped")
+    await engine.run("service start", other)
+    expect(processesWith(command)).toEqual([])
+  },
+  120_000,
+)

@@ -26,7 +26,7 @@ export const start = (): Promise<string> =>
   alone(async () => {
     const record = readRecord()
     const isRunning = record !== undefined && (await isAnswering(record))
-    if (isRunning && !isOutdated(record)) return record.url
+    if (isRunning && !(await isOutdated(record))) return record.url
     if (isRunning) await end(record)
     // Its commands would go on without it, as would a service that hangs.
     else if (record) endAbandoned(record.mark)
@@ -36,7 +36,7 @@ export const start = (): Promise<string> =>
 export const status = async (): Promise<string> => {
   const record = readRecord()
   if (!record || !(await isAnswering(record))) return "stopped"
-  return `${isOutdated(record) ? "outdated" : "running"} ${record.url}`
+  return `${(await isOutdated(record)) ? "outdated" : "running"} ${record.url}`
 }
 
 export const stop = (): Promise<string> =>
@@ -59,18 +59,28 @@ const alone = async <A>(work: () => Promise<A>) => {
 }
 
 /** Whether another start would replace it. */
-const isOutdated = ({ build, isWorking }: ServiceRecord) => build !== currentBuild() && !isWorking
+const isOutdated = async (record: ServiceRecord) =>
+  record.build !== currentBuild() && !record.isWorking && !(await hasActiveSession(record))
+
+/** Sessions of the newer generation. The record knows of the others. */
+const hasActiveSession = async (record: ServiceRecord): Promise<boolean> => {
+  const response = await ask(record, "/api/session/active")
+  const { data = {} } = (await response.json()) as { readonly data?: object }
+  return Object.keys(data).length > 0
+}
 
 /** Only the service itself knows the password. Another program may have its port or its process id by now. */
-const isAnswering = async ({ url, password }: ServiceRecord): Promise<boolean> => {
-  const authorization = `Basic ${Buffer.from(`tessaret:${password}`).toString("base64")}`
+const isAnswering = async (record: ServiceRecord): Promise<boolean> => {
   try {
-    const signal = AbortSignal.timeout(healthPatience)
-    const { ok } = await fetch(new URL("/global/health", url), { headers: { authorization }, signal })
-    return ok
+    return (await ask(record, "/global/health")).ok
   } catch {
     return false
   }
+}
+
+const ask = ({ url, password }: ServiceRecord, path: string) => {
+  const authorization = `Basic ${Buffer.from(`tessaret:${password}`).toString("base64")}`
+  return fetch(new URL(path, url), { headers: { authorization }, signal: AbortSignal.timeout(healthPatience) })
 }
 
 const end = async ({ pid, mark }: ServiceRecord) => {
