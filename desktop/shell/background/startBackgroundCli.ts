@@ -3,6 +3,7 @@ import { join } from "node:path"
 import { application } from "../application.ts"
 import type { Logger } from "../logs/runLog.ts"
 import { ENGINE_USERNAME } from "../sidecar/basicAuthorization.ts"
+import { checkHealth } from "../sidecar/checkHealth.ts"
 import { createBackgroundCliSupervisor, placeOf, type ServiceConnection } from "./createBackgroundCliSupervisor.ts"
 import { installCli, programIn, removeOtherCopies } from "./installCli.ts"
 import { type CliProgram, runCli, serviceUrl } from "./runCli.ts"
@@ -16,6 +17,12 @@ export interface BackgroundCli {
   /** Ends the watch. The service goes on, and the next start finds it. */
   readonly stop: () => void
 }
+
+/** In milliseconds. An agent's work stands still while the service is gone. */
+const healthInterval = 1_000
+
+/** Only the program knows whether the service has to take other settings, but it is too slow to be asked each time. */
+const checksPerStatus = 5
 
 /** Finds or starts the engine's service, and watches over it. `root` is where the application's own files begin. */
 export const startBackgroundCli = async (
@@ -31,12 +38,13 @@ export const startBackgroundCli = async (
   let latest = environment
   const inspect = async (quiet = true) =>
     serviceUrl(await runCli(program, ["service", "status"], logger, { environment: latest, stateHome, quiet }))
-  const startLatest = () => startService(program, stateHome, logger, latest)
+  let connection: ServiceConnection
+  const startLatest = async () => (connection = await startService(program, stateHome, logger, latest))
 
   const found = existsSync(stateHome) ? await inspect(false) : undefined
   logger.log("v2 CLI background instance checked", { detected: found !== undefined, ...placeOf(found) })
-  const connection = await startLatest()
-  const { username, url } = connection
+  const initial = await startLatest()
+  const { username, url } = initial
   logger.log("v2 CLI background service ready", { existing: found !== undefined, username, ...placeOf(url) })
   if (application().packaged) {
     const running = await runCli(program, ["service", "get", "program"], logger, { environment, stateHome })
@@ -45,16 +53,21 @@ export const startBackgroundCli = async (
     )
   }
 
+  let checks = 0
   const supervisor = createBackgroundCliSupervisor({
-    initial: connection,
-    inspect,
+    initial,
+    async inspect() {
+      if (++checks % checksPerStatus === 0) return inspect()
+      return (await checkHealth(connection.url, connection.password)) ? connection.url : undefined
+    },
     recover: startLatest,
     onConnectionChanged,
     logger,
+    intervalMs: healthInterval,
   })
   supervisor.start()
   return {
-    connection,
+    connection: initial,
     renew(environment) {
       latest = environment
       return startLatest()
