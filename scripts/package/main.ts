@@ -43,8 +43,8 @@ if (unknown.length > 0)
   throw new Error(`Unknown: ${unknown.join(", ")}. Choose from ${Object.keys(packages).join(", ")}`)
 
 mkdirSync(folder, { recursive: true })
-await buildBundles()
 const publisher = publisherIn(process.env)
+await buildBundles()
 const archives: Record<string, Archive> = {}
 for (const name of wanted) {
   const { target, file, make } = packages[name]!

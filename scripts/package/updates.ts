@@ -14,9 +14,12 @@ export interface Publisher {
   readonly privateKey: string
 }
 
-/** Without both variables, the application doesn't update itself. */
-export const publisherIn = ({ VANTELO_UPDATE_FEED: feed, VANTELO_UPDATE_KEY: file }: NodeJS.ProcessEnv) =>
-  feed && file ? { feed, privateKey: readFileSync(file, "utf8") } : undefined
+/** Without these variables, the application doesn't update itself. Nobody could change that once it is installed. */
+export const publisherIn = ({ VANTELO_UPDATE_FEED: feed, VANTELO_UPDATE_KEY: file }: NodeJS.ProcessEnv) => {
+  if (!feed && !file) return undefined
+  if (!feed || !file) throw new Error("VANTELO_UPDATE_FEED and VANTELO_UPDATE_KEY need each other")
+  return { feed, privateKey: readFileSync(file, "utf8") }
+}
 
 export const sourceOf = ({ feed, privateKey }: Publisher): UpdateSource => {
   const publicKey = createPublicKey(createPrivateKey(privateKey))
