@@ -1,4 +1,7 @@
-/** The whole check: types, lint, format, the tests of the skill pack, then every other test. Words choose test files. */
+/**
+ * The whole check: types, lint, format, the tests of the skill pack, then every other test. With words, only the tests
+ * whose path holds one.
+ */
 import { checks } from "./check.ts"
 import { buildEngine, buildPages, buildSessionPage } from "./pages.ts"
 import { prepareRun } from "./prepareRun.ts"
@@ -18,10 +21,11 @@ const skillPack: Step = {
     "runtime",
   ],
 }
-const rest: Step = { name: "tests", command: ["vitest", "run", ...process.argv.slice(2)] }
+const words = process.argv.slice(2)
+const rest: Step = { name: "tests", command: ["vitest", "run", ...words] }
 
 await prepareRun()
 await Promise.all([buildEngine(), buildPages(), buildSessionPage()])
 // One run tells of everything that fails.
-const passed = [await runTogether([...checks, skillPack]), await run(rest)]
+const passed = [words.length > 0 || (await runTogether([...checks, skillPack])), await run(rest)]
 process.exit(passed.every(Boolean) ? 0 : 1)
