@@ -46,9 +46,13 @@ layer(engineServices([V2Session.node, EventV2.node, ApplicationTools.node, Sessi
         const options = { baseURL: model.baseURL, apiKey: "key" }
         const packages = ["@ai-sdk/openai-compatible", "@ai-sdk/openai", "@ai-sdk/anthropic"]
         const provider = Object.fromEntries(
-          packages.map((npm, index) => [`p${index}`, { npm, options, models: { m: { name: "M" } } }]),
+          packages.map((npm, index) => [
+            `p${index}`,
+            { npm, options, models: { m: { options: { temperature: 0.3 } } } },
+          ]),
         )
-        const { root } = yield* openFolder({ "tessaret.json": JSON.stringify({ provider }), "AGENTS.md": "Be kind" })
+        const config = { provider, agent: { build: { top_p: 0.5 } } }
+        const { root } = yield* openFolder({ "tessaret.json": JSON.stringify(config), "AGENTS.md": "Be kind" })
         const location = { directory: AbsolutePath.make(root) }
         for (const index of packages.keys()) {
           const ref = { id: ModelV2.ID.make("m"), providerID: ProviderV2.ID.make(`p${index}`) }
@@ -59,7 +63,10 @@ layer(engineServices([V2Session.node, EventV2.node, ApplicationTools.node, Sessi
           assert.nestedInclude(answer, { type: "assistant", finish: "stop", "content[0].text": "Hello to you." })
         }
         assert.lengthOf(model.requests, packages.length)
-        assert.isTrue(model.requests.every(({ body }) => JSON.stringify(body).includes("Be kind")))
+        for (const { body } of model.requests) {
+          assert.include(JSON.stringify(body), "Be kind")
+          assert.deepInclude(body, { temperature: 0.3, top_p: 0.5 })
+        }
       }),
     )
 

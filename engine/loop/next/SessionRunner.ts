@@ -34,6 +34,7 @@ import { policy, type Report } from "../retry/SessionRetry.ts"
 import * as builtInContext from "./context/builtInContext.ts"
 import { ReferenceGuidance, referenceNode, SkillGuidance, skillNode } from "./context/guidance.ts"
 import * as SystemContextRegistry from "./context/SystemContextRegistry.ts"
+import { callOptions } from "./callOptions.ts"
 import { callModel } from "./ModelCall.ts"
 import * as SessionCompaction from "./SessionCompaction.ts"
 import * as SessionRunnerModel from "./SessionRunnerModel.ts"
@@ -156,7 +157,7 @@ export const layer = Layer.effect(
         system: [system, baseline].filter((text) => text !== undefined && text !== "").join("\n\n"),
         messages: isLast ? [...history, Message.assistant(MAX_STEPS_PROMPT)] : history,
         ...(offered ? { tools: offered.definitions } : { toolChoice: "none" }),
-        ...(own && { http: own }),
+        ...(own && callOptions(own)),
       })
 
       const conversation = { sessionID, entries, model, request }
