@@ -123,3 +123,15 @@ it.effect("a session goes back with the agent's files, further back, and forward
     }),
   ),
 )
+
+it.effect("files stay what they are where the configuration wants no snapshots", () =>
+  Effect.gen(function* () {
+    const { root } = yield* TestRepository.make({ "tessaret.json": JSON.stringify({ snapshots: false }) })
+    const { capture, restore } = yield* Effect.provide(
+      SnapshotV2.Service,
+      servicesIn(root, yield* TestRepository.temporaryFolder),
+    )
+    assert.isUndefined(yield* capture())
+    assert.strictEqual((yield* Effect.flip(restore([]))).message, "Snapshots are disabled")
+  }),
+)
