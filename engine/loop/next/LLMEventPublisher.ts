@@ -217,7 +217,7 @@ export const createLLMEventPublisher = (events: EventV2.Interface, input: Input)
     })
   })
 
-  const fail = (callID: string, known: Call, message: string, metadata = known.providerMetadata) => {
+  const fail = (callID: string, known: Call, message: string, metadata: ProviderMetadata | undefined) => {
     known.settled = true
     return events.publish(SessionEvent.Tool.Failed, {
       ...ofCall(callID, known),
@@ -277,7 +277,7 @@ export const createLLMEventPublisher = (events: EventV2.Interface, input: Input)
     "tool-error": Effect.fnUntraced(function* (event) {
       const known = yield* recorded("Tool error", "call", event)
       if (known.settled) return yield* violation(`Duplicate tool error: ${event.id}`)
-      yield* fail(event.id, known, event.message, event.providerMetadata ?? known.providerMetadata)
+      yield* fail(event.id, known, event.message, event.providerMetadata)
     }),
     "step-finish": Effect.fnUntraced(function* ({ reason: finish, usage }) {
       yield* flush()
@@ -303,7 +303,7 @@ export const createLLMEventPublisher = (events: EventV2.Interface, input: Input)
     failUnsettledTools: Effect.fn("SessionRunner.failUnsettledTools")((message: string, hostedOnly = false) =>
       Effect.forEach(
         [...calls].filter(([, known]) => !known.settled && (!hostedOnly || known.providerExecuted)),
-        ([id, known]) => fail(id, known, message),
+        ([id, known]) => fail(id, known, message, known.providerMetadata),
         { discard: true },
       ),
     ),
