@@ -20,6 +20,7 @@ import * as SessionStore from "../../session/next/SessionStore.ts"
 import * as V2Session from "../../session/next/V2Session.ts"
 import { asks, call, type Script } from "../../testing/answers.ts"
 import { answering } from "../../llm/testing/answering.ts"
+import type { Conversation } from "../../testing/conversation.ts"
 import * as ScriptedModel from "../../testing/ScriptedModel.ts"
 import * as Session from "../../session/Session.ts"
 import * as ApplicationTools from "../../tool/next/ApplicationTools.ts"
@@ -142,9 +143,13 @@ layer(engineServices([V2Session.node, EventV2.node, ApplicationTools.node, Sessi
   },
 )
 
-/** Sends the prompt in an engine of its own, which is killed after so many calls, or ends with the answer. */
+/** Sends the prompt in an engine of its own, which ends with the answer. */
+const promptElsewhere = (args: ReadonlyArray<string>) =>
+  spawn(process.execPath, [program, ...args], { stdio: ["ignore", "pipe", "inherit"] })
+
+/** The engine is killed after so many calls. */
 const promptUntil = async (calls: number, args: ReadonlyArray<string>) => {
-  const engine = spawn(process.execPath, [program, ...args], { stdio: ["ignore", "pipe", "inherit"] })
+  const engine = promptElsewhere(args)
   const ended = once(engine, "exit")
   let count = 0
   for await (const _ of createInterface(engine.stdout)) if (++count === calls) engine.kill("SIGKILL")
@@ -188,5 +193,41 @@ it.effect(
     const packages = ["@ai-sdk/openai-compatible", "@ai-sdk/openai", "@ai-sdk/anthropic"]
     return Effect.forEach(packages, finish, { concurrency: "unbounded", discard: true })
   },
+  120_000,
+)
+
+it.effect(
+  "of two engines with one session only one works on it, and when that is killed the other goes on at once",
+  () =>
+    Effect.gen(function* () {
+      const isShared = ({ messages }: Conversation) => messages.filter(({ text }) => /^Count/.test(text)).length > 1
+      const answers: Script = (asked) => (isShared(asked) && asked.results.length >= 20 ? "Done." : call("count"))
+      const model = yield* Effect.acquireDisposable(Effect.promise(() => ScriptedModel.open(answers)))
+      const options = { baseURL: model.baseURL, apiKey: "key" }
+      const provider = { p: { npm: "@ai-sdk/openai-compatible", options, models: { m: {} } } }
+      const { root, path } = yield* openFolder({ "tessaret.json": JSON.stringify({ model: "p/m", provider }) })
+      const [file, sessionID] = [path("../engine.db"), SessionID.descending()]
+      const exit = yield* Effect.promise(async () => {
+        const first = promptElsewhere([file, root, sessionID, SessionMessage.ID.create()])
+        first.stdout.resume()
+        await model.received()
+        const second = promptUntil(Infinity, [file, root, sessionID, SessionMessage.ID.create()])
+        await model.received((asked) => isShared(asked) && asked.results.length === 5)
+        first.kill("SIGKILL")
+        return second
+      })
+      assert.strictEqual(exit, 0)
+      // Two agents would both have asked at every stage. The kill may repeat one.
+      const progress = model.requests.filter(isShared).map(({ results }) => results.length)
+      assert.isAtMost(progress.length - new Set(progress).size, 1, progress.join(" "))
+      const messages = yield* SessionStore.use
+        .context(sessionID)
+        .pipe(Effect.provide(LayerNode.compile(SessionStore.node, [[Database.node, Database.layerFromPath(file)]])))
+      assert.lengthOf(
+        messages.filter(({ type }) => type === "user"),
+        2,
+      )
+      assert.nestedInclude(messages.at(-1), { finish: "stop", "content[0].text": "Done." })
+    }),
   120_000,
 )

@@ -3,6 +3,7 @@ import { Cause, Effect, Layer } from "effect"
 import * as PluginInternal from "../../agent/next/PluginInternal.ts"
 import { errorMessage } from "../../foundation/error/errorFormat.ts"
 import { NamedError } from "../../foundation/error/NamedError.ts"
+import * as Database from "../../foundation/database/Database.ts"
 import * as EventV2 from "../../foundation/event/EventV2.ts"
 import type { SessionID } from "../../foundation/identifier/SessionID.ts"
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
@@ -10,7 +11,9 @@ import { registerDisposer } from "../../foundation/instance/instanceRegistry.ts"
 import { makeGlobalNode } from "../../foundation/service/Node.ts"
 import { SessionError } from "../../foundation/sessionError.ts"
 import * as LocationServiceMap from "../../project/LocationServiceMap.ts"
+import { isUnfinished } from "../../session/next/isUnfinished.ts"
 import * as SessionExecution from "../../session/next/SessionExecution.ts"
+import * as SessionLock from "../../session/next/SessionLock.ts"
 import * as SessionStore from "../../session/next/SessionStore.ts"
 import { runnerTools } from "../../tool/next/runnerTools.ts"
 import * as SessionEvent from "../../session/record/sessionEvents.ts"
@@ -26,29 +29,41 @@ export const layer = Layer.effect(
     const events = yield* EventV2.Service
     const locations = yield* LocationServiceMap.Service
     const store = yield* SessionStore.Service
+    const tryHold = yield* SessionLock.make((yield* Database.Service).db)
 
     /** Whoever sent the prompt has had an answer long ago, and hears of it this way only. */
-    const tell = Effect.fnUntraced(function* (
-      sessionID: SessionID,
-      location: SessionLocation,
-      cause: Cause.Cause<unknown>,
-    ) {
-      if (Cause.hasInterruptsOnly(cause) || !(yield* store.get(sessionID))) return
+    const tell = Effect.fnUntraced(function* (sessionID: SessionID, cause: Cause.Cause<unknown>) {
+      const session = Cause.hasInterruptsOnly(cause) ? undefined : yield* store.get(sessionID)
+      if (!session) return
       yield* Effect.logError("Failed to drain Session", cause).pipe(Effect.annotateLogs({ sessionID }))
       const error = new NamedError.Unknown({ message: errorMessage(Cause.squash(cause)) }).toObject()
-      yield* events.publish(SessionError, { sessionID, error }, { location })
+      yield* events.publish(SessionError, { sessionID, error }, { location: session.location })
     })
 
-    const drain = Effect.fnUntraced(function* (sessionID: SessionID, force: boolean) {
-      const session = yield* store.get(sessionID)
-      if (!session) return yield* Effect.die(new Error(`Session not found: ${sessionID}`))
-      const { location } = session
-      yield* PluginInternal.use.ready().pipe(
-        Effect.andThen(SessionRunner.use.run({ sessionID, force })),
-        Effect.provide(locations.get(location, services)),
-        Effect.tapCause((cause) => tell(sessionID, location, cause)),
+    /**
+     * Another engine that works on the session takes up the prompts from here as well. What it leaves, because it was about
+     * to end or has been killed, is done here.
+     */
+    const drain = (sessionID: SessionID, wanted: boolean) =>
+      Effect.gen(function* () {
+        let wasFree = true
+        while (!(yield* tryHold(sessionID))) {
+          wasFree = false
+          yield* Effect.sleep(250)
+        }
+        const session = yield* store.get(sessionID)
+        if (!session) return yield* Effect.die(new Error(`Session not found: ${sessionID}`))
+        const force = wasFree ? wanted : isUnfinished(yield* store.context(sessionID))
+        yield* PluginInternal.use
+          .ready()
+          .pipe(
+            Effect.andThen(SessionRunner.use.run({ sessionID, force })),
+            Effect.provide(locations.get(session.location, services)),
+          )
+      }).pipe(
+        Effect.scoped,
+        Effect.tapCause((cause) => tell(sessionID, cause)),
       )
-    })
 
     const { active, interrupt, run, wake } = yield* RunCoordinator.make({ drain })
 
@@ -75,10 +90,8 @@ export const layer = Layer.effect(
   }),
 )
 
-type SessionLocation = Parameters<LocationServiceMap.Interface["get"]>[0]
-
 export const node = makeGlobalNode({
   service: SessionExecution.Service,
   layer,
-  deps: [EventV2.node, LocationServiceMap.node, SessionStore.node],
+  deps: [Database.node, EventV2.node, LocationServiceMap.node, SessionStore.node],
 })

@@ -1,6 +1,7 @@
 import { assert, layer } from "@effect/vitest"
 import { Deferred, Effect, Layer } from "effect"
 import * as PluginInternal from "../../agent/next/PluginInternal.ts"
+import * as Database from "../../foundation/database/Database.ts"
 import { AbsolutePath } from "../../foundation/database/storedPath.ts"
 import * as EventV2 from "../../foundation/event/EventV2.ts"
 import { SessionID } from "../../foundation/identifier/SessionID.ts"
@@ -25,6 +26,7 @@ const waiting = Layer.mergeAll(
 const find = (id: SessionID) => Effect.succeed({ location: { directory: AbsolutePath.make(`/${id}`) } } as Info)
 
 const services = LayerNode.compile(RunnerExecution.node, [
+  [Database.node, Database.layerFromPath(":memory:")],
   [EventV2.node, Layer.mock(EventV2.Service, { listen: () => Effect.succeed(Effect.void) })],
   [LocationServiceMap.node, Layer.mock(LocationServiceMap.Service, { get: () => waiting as never })],
   [SessionStore.node, Layer.mock(SessionStore.Service, { get: find })],

@@ -23,6 +23,7 @@ import { newSession } from "../newSession.ts"
 import * as FirstSessionEvent from "../record/sessionEvents.ts"
 import * as SessionProjector from "../SessionProjector.ts"
 import type { Delivery } from "./Delivery.ts"
+import { isUnfinished } from "./isUnfinished.ts"
 import { isMadeOf, type PromptInput, resolvePrompt } from "./PromptInput.ts"
 import {
   BusyError,
@@ -35,6 +36,7 @@ import * as SessionEvent from "./SessionEvent.ts"
 import * as SessionExecution from "./SessionExecution.ts"
 import type { MessageDecodeError } from "./SessionHistory.ts"
 import * as SessionInput from "./SessionInput.ts"
+import * as SessionLock from "./SessionLock.ts"
 import * as SessionMessage from "./SessionMessage.ts"
 import { listMessages, listSessions, type ListInput, type MessagesInput } from "./sessionPages.ts"
 import * as SessionRevert from "./SessionRevert.ts"
@@ -137,13 +139,6 @@ const isSameModel = (one: ModelV2.Ref, other: ModelV2.Ref) =>
 
 const unavailable = (operation: OperationUnavailableError["operation"]) => new OperationUnavailableError({ operation })
 
-/** An engine that ended in the middle leaves a prompt without an answer, or a step without an end. */
-const isUnfinished = (messages: ReadonlyArray<SessionMessage.Message>): boolean => {
-  const last = messages.findLast(({ type }) => type === "user" || type === "assistant")
-  if (last?.type !== "assistant") return last !== undefined
-  return last.error === undefined && (last.time.completed === undefined || last.finish === "tool-calls")
-}
-
 export const layer = Layer.effect(
   Service,
   Effect.gen(function* () {
@@ -154,6 +149,7 @@ export const layer = Layer.effect(
     const execution = yield* SessionExecution.Service
     const locations = yield* LocationServiceMap.Service
     const store = yield* SessionStore.Service
+    const tryHold = yield* SessionLock.make(db)
     const provide = Effect.provideContext(
       Context.make(Database.Service, yield* Database.Service).pipe(Context.add(EventV2.Service, events)),
     )
@@ -208,9 +204,10 @@ export const layer = Layer.effect(
       turns.withLock(sessionID)(
         Effect.gen(function* () {
           const session = yield* get(sessionID)
-          if ((yield* execution.active).has(sessionID)) return yield* new BusyError({ sessionID })
+          const isActive = (yield* execution.active).has(sessionID)
+          if (isActive || !(yield* tryHold(sessionID))) return yield* new BusyError({ sessionID })
           return yield* work(session)
-        }),
+        }).pipe(Effect.scoped),
       )
 
     const inLocation = <A, E, R>({ location }: Info, work: Effect.Effect<A, E, R>) =>
