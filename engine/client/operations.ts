@@ -696,6 +696,14 @@ export type ModelV2Info = {
   readonly limit: { readonly context: number; readonly input?: number; readonly output: number }
 }
 
+export type MoveSessionDestination = { readonly directory: string }
+
+export type MoveSessionInput = {
+  readonly sessionID: string
+  readonly destination: MoveSessionDestination
+  readonly moveChanges?: boolean
+}
+
 export type OutputFormat = OutputFormatText | OutputFormatJsonSchema
 
 export type OutputFormatJsonSchema = {
@@ -2157,33 +2165,9 @@ export const operations = {
     /** List skills */
     skills: operation<object, ReadonlyArray<Skill>>("GET", "/skill"),
   },
-  global: {
-    /** Get health */
-    health: operation<object, { readonly healthy: true; readonly version: string }>("GET", "/global/health"),
-    /** Get global configuration */
-    configGet: operation<object, Config>("GET", "/global/config"),
-    /** Update global configuration */
-    configUpdate: operation<Config, Config>("PATCH", "/global/config"),
-    /** Dispose instance */
-    dispose: operation<object, boolean>("POST", "/global/dispose"),
-    /** Upgrade tessaret */
-    upgrade: operation<
-      { readonly target?: string },
-      { readonly success: true; readonly version: string } | { readonly success: false; readonly error: string }
-    >("POST", "/global/upgrade"),
-  },
-  config: {
-    /** Get configuration */
-    get: operation<object, Config>("GET", "/config"),
-    /** Update configuration */
-    update: operation<Config, Config>("PATCH", "/config"),
-    /** List config providers */
-    providers: operation<
-      object,
-      { readonly providers: ReadonlyArray<Provider>; readonly default: Readonly<Record<string, string>> }
-    >("GET", "/config/providers"),
-  },
   experimental: {
+    /** Move session */
+    controlPlaneMoveSession: operation<MoveSessionInput, object>("POST", "/experimental/control-plane/move-session"),
     /** Get capabilities */
     capabilitiesGet: operation<object, ExperimentalCapabilities>("GET", "/experimental/capabilities"),
     /** Get hosted account */
@@ -2252,6 +2236,32 @@ export const operations = {
       { readonly id: string | null; readonly sessionID: string; readonly copyChanges?: boolean },
       object
     >("POST", "/experimental/workspace/warp"),
+  },
+  global: {
+    /** Get health */
+    health: operation<object, { readonly healthy: true; readonly version: string }>("GET", "/global/health"),
+    /** Get global configuration */
+    configGet: operation<object, Config>("GET", "/global/config"),
+    /** Update global configuration */
+    configUpdate: operation<Config, Config>("PATCH", "/global/config"),
+    /** Dispose instance */
+    dispose: operation<object, boolean>("POST", "/global/dispose"),
+    /** Upgrade tessaret */
+    upgrade: operation<
+      { readonly target?: string },
+      { readonly success: true; readonly version: string } | { readonly success: false; readonly error: string }
+    >("POST", "/global/upgrade"),
+  },
+  config: {
+    /** Get configuration */
+    get: operation<object, Config>("GET", "/config"),
+    /** Update configuration */
+    update: operation<Config, Config>("PATCH", "/config"),
+    /** List config providers */
+    providers: operation<
+      object,
+      { readonly providers: ReadonlyArray<Provider>; readonly default: Readonly<Record<string, string>> }
+    >("GET", "/config/providers"),
   },
   tool: {
     /** List tools */

@@ -15,6 +15,7 @@ import { compress } from "./answer/compress.ts"
 import { schemaErrorLayer } from "./answer/schemaErrors.ts"
 import { configHandlers } from "./api/config/configHandlers.ts"
 import { controlHandlers } from "./api/control/controlHandlers.ts"
+import { controlPlaneHandlers } from "./api/control/controlPlaneHandlers.ts"
 import { EventApi } from "./api/event/EventApi.ts"
 import { eventHandlers } from "./api/event/eventHandlers.ts"
 import { experimentalHandlers } from "./api/experimental/experimentalHandlers.ts"
@@ -80,7 +81,7 @@ const webInterface = Layer.unwrap(
 )
 
 const routes = Layer.mergeAll(
-  Layer.provide(HttpApiBuilder.layer(RootApi), [controlHandlers, globalHandlers]),
+  Layer.provide(HttpApiBuilder.layer(RootApi), [controlHandlers, controlPlaneHandlers, globalHandlers]),
   Layer.provide(HttpApiBuilder.layer(EventApi), eventHandlers),
   Layer.provide(HttpApiBuilder.layer(InstanceApi), handlersOfInstance),
   Layer.provide(HttpApiBuilder.layer(PtyConnectApi), ptyConnectHandlers),

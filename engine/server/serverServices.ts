@@ -40,6 +40,7 @@ import * as Workspace from "../share/workspace/Workspace.ts"
 import * as ConnectTickets from "./access/ConnectTickets.ts"
 import * as Provider from "../provider/Provider.ts"
 import * as BackgroundJob from "../session/BackgroundJob.ts"
+import * as MoveSession from "../session/next/MoveSession.ts"
 import * as SessionExecution from "../session/next/SessionExecution.ts"
 import * as SessionStore from "../session/next/SessionStore.ts"
 import * as V2Session from "../session/next/V2Session.ts"
@@ -70,6 +71,7 @@ export const serverServices = LayerNode.group([
   LSP.node,
   LocationServiceMap.node,
   MCP.node,
+  MoveSession.node,
   Permission.node,
   PermissionSaved.node,
   Plugin.node,

@@ -193,5 +193,10 @@ export class WorkspaceWarpError extends Schema.Error<WorkspaceWarpError>("Worksp
   { httpApiStatus: 400 },
 ) {}
 
+export class ApiMoveSessionError extends Schema.Error<ApiMoveSessionError>("MoveSessionError")(
+  { name: Schema.tag("MoveSessionError"), data: Schema.Struct({ message: String }) },
+  { httpApiStatus: 400 },
+) {}
+
 /** For stores that know their things by an identifier, and say so when one is missing. */
 export const notFound = ({ message }: { readonly message: string }) => new ApiNotFoundError({ data: { message } })
