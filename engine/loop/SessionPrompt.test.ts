@@ -372,7 +372,7 @@ layer(loopServices([weather, careful, slow, count]), { excludeTestServices: true
 const killedEngine = fileURLToPath(new URL("testing/promptUntilKilled.ts", import.meta.url))
 
 it.live(
-  "an engine that was killed leaves nothing open once its session goes on",
+  "a session that another engine works on goes on when that is killed, and nothing stays open",
   () =>
     Effect.gen(function* () {
       const file = join(yield* temporaryFolder, "engine.db")
@@ -381,15 +381,15 @@ it.live(
           [asks("Begin"), call("endless")],
           [() => true, "Fine"],
         ])
-        yield* Effect.promise(async () => {
-          // It can't clean up after itself.
-          const env = { ...process.env, TMPDIR: dirname(file), TEMP: dirname(file) }
-          const engine = spawn(process.execPath, [killedEngine, file, folder.root, sessionID], { env })
-          await once(engine.stdout, "data")
-          engine.kill("SIGKILL")
-          await once(engine, "exit")
-        })
-        assert.strictEqual(textOf(yield* ask("Go on")), "Fine")
+        // It can't clean up after itself.
+        const env = { ...process.env, TMPDIR: dirname(file), TEMP: dirname(file) }
+        const engine = spawn(process.execPath, [killedEngine, file, folder.root, sessionID], { env })
+        yield* Effect.promise(() => once(engine.stdout, "data"))
+        const next = yield* Effect.forkChild(ask("Go on"))
+        yield* Effect.sleep(1000)
+        assert.lengthOf(model.requests, 1)
+        engine.kill("SIGKILL")
+        assert.strictEqual(textOf(yield* Fiber.join(next)), "Fine")
         const [, answer] = yield* messages
         const { time, error } = answer!.info as Assistant
         assert.isNumber(time.completed)

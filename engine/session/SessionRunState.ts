@@ -1,5 +1,6 @@
 /** Sees to it that a session answers one prompt or runs one shell command at a time, and says when it does. */
 import { Context, Effect, Fiber, type Latch, Layer, Scope } from "effect"
+import * as Database from "../foundation/database/Database.ts"
 import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
 import type { SessionID } from "../foundation/identifier/SessionID.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
@@ -12,6 +13,7 @@ import type { WithParts } from "./record/Message.ts"
 import * as SessionEvent from "./record/sessionEvents.ts"
 import * as Runner from "./Runner.ts"
 import { BusyError } from "./Session.ts"
+import * as SessionLock from "./SessionLock.ts"
 import * as SessionStatus from "./SessionStatus.ts"
 
 type Work<E> = Effect.Effect<WithParts, E>
@@ -48,6 +50,7 @@ export const layer = Layer.effect(
     const events = yield* EventV2Bridge.Service
     const jobs = yield* BackgroundJob.Service
     const status = yield* SessionStatus.Service
+    const { hold, tryHold } = yield* SessionLock.make((yield* Database.Service).db)
     const state = yield* InstanceState.make(
       () =>
         Effect.gen(function* () {
@@ -96,11 +99,23 @@ export const layer = Layer.effect(
       return runner
     })
 
+    /** When another engine has answered meanwhile, the work finds nothing left to do. */
+    const alone = <E>(sessionID: SessionID, work: Work<E>) =>
+      Effect.scoped(Effect.andThen(hold(sessionID), work)) as Work<never>
+
+    /** A command that waited for another engine couldn't be stopped. */
+    const atOnce = <E>(sessionID: SessionID, work: Work<E>) =>
+      Effect.gen(function* () {
+        if (!(yield* tryHold(sessionID))) return yield* new BusyError({ sessionID })
+        return yield* work
+      }).pipe(Effect.scoped) as Work<never>
+
     const known = (sessionID: SessionID) => InstanceState.use(state, ({ runners }) => runners.get(sessionID))
 
     return Service.of({
       assertNotBusy: Effect.fn("SessionRunState.assertNotBusy")(function* (sessionID) {
-        if ((yield* known(sessionID))?.isBusy()) return yield* new BusyError({ sessionID })
+        const isOurs = (yield* known(sessionID))?.isBusy()
+        if (isOurs || !(yield* Effect.scoped(tryHold(sessionID)))) return yield* new BusyError({ sessionID })
       }),
       cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
         stops.set(sessionID, Math.max(yield* arrival, stops.get(sessionID) ?? 0))
@@ -114,15 +129,18 @@ export const layer = Layer.effect(
       }),
       ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* (sessionID, onInterrupt, work) {
         const runner = yield* runnerOf(sessionID)
-        const result = runner.ensureRunning(work as Work<never>, yield* stoppedSince(sessionID))
+        const result = runner.ensureRunning(alone(sessionID, work), yield* stoppedSince(sessionID))
         return yield* Effect.catchTag(result, "RunnerCancelled", () => onInterrupt)
       }),
       startShell: Effect.fn("SessionRunState.startShell")(function* (sessionID, onInterrupt, work, ready) {
         const runner = yield* runnerOf(sessionID)
-        return yield* Effect.catchTags(runner.startShell(work as Work<never>, ready, yield* stoppedSince(sessionID)), {
-          RunnerCancelled: () => onInterrupt,
-          RunnerBusy: () => new BusyError({ sessionID }),
-        })
+        return yield* Effect.catchTags(
+          runner.startShell(atOnce(sessionID, work), ready, yield* stoppedSince(sessionID)),
+          {
+            RunnerCancelled: () => onInterrupt,
+            RunnerBusy: () => new BusyError({ sessionID }),
+          },
+        )
       }),
       beside: Effect.fnUntraced(function* (sessionID, work) {
         const { scope, companions } = yield* InstanceState.get(state)
@@ -145,7 +163,7 @@ export const layer = Layer.effect(
 export const node = LayerNode.make({
   service: Service,
   layer,
-  deps: [EventV2Bridge.node, BackgroundJob.node, SessionStatus.node],
+  deps: [Database.node, EventV2Bridge.node, BackgroundJob.node, SessionStatus.node],
 })
 
 export const use = serviceUse(Service)

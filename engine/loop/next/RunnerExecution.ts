@@ -13,8 +13,8 @@ import { SessionError } from "../../foundation/sessionError.ts"
 import * as LocationServiceMap from "../../project/LocationServiceMap.ts"
 import { isUnfinished } from "../../session/next/isUnfinished.ts"
 import * as SessionExecution from "../../session/next/SessionExecution.ts"
-import * as SessionLock from "../../session/next/SessionLock.ts"
 import * as SessionStore from "../../session/next/SessionStore.ts"
+import * as SessionLock from "../../session/SessionLock.ts"
 import { runnerTools } from "../../tool/next/runnerTools.ts"
 import * as SessionEvent from "../../session/record/sessionEvents.ts"
 import * as RunCoordinator from "./RunCoordinator.ts"
@@ -29,7 +29,7 @@ export const layer = Layer.effect(
     const events = yield* EventV2.Service
     const locations = yield* LocationServiceMap.Service
     const store = yield* SessionStore.Service
-    const tryHold = yield* SessionLock.make((yield* Database.Service).db)
+    const { hold } = yield* SessionLock.make((yield* Database.Service).db)
 
     /** Whoever sent the prompt has had an answer long ago, and hears of it this way only. */
     const tell = Effect.fnUntraced(function* (sessionID: SessionID, cause: Cause.Cause<unknown>) {
@@ -46,11 +46,7 @@ export const layer = Layer.effect(
      */
     const drain = (sessionID: SessionID, wanted: boolean) =>
       Effect.gen(function* () {
-        let wasFree = true
-        while (!(yield* tryHold(sessionID))) {
-          wasFree = false
-          yield* Effect.sleep(250)
-        }
+        const wasFree = yield* hold(sessionID)
         const session = yield* store.get(sessionID)
         if (!session) return yield* Effect.die(new Error(`Session not found: ${sessionID}`))
         const force = wasFree ? wanted : isUnfinished(yield* store.context(sessionID))

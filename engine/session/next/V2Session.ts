@@ -21,6 +21,7 @@ import type * as ModelV2 from "../../provider/ModelV2.ts"
 import { generationOf } from "../generation.ts"
 import { newSession } from "../newSession.ts"
 import * as FirstSessionEvent from "../record/sessionEvents.ts"
+import * as SessionLock from "../SessionLock.ts"
 import * as SessionProjector from "../SessionProjector.ts"
 import type { Delivery } from "./Delivery.ts"
 import { isUnfinished } from "./isUnfinished.ts"
@@ -36,7 +37,6 @@ import * as SessionEvent from "./SessionEvent.ts"
 import * as SessionExecution from "./SessionExecution.ts"
 import type { MessageDecodeError } from "./SessionHistory.ts"
 import * as SessionInput from "./SessionInput.ts"
-import * as SessionLock from "./SessionLock.ts"
 import * as SessionMessage from "./SessionMessage.ts"
 import { listMessages, listSessions, type ListInput, type MessagesInput } from "./sessionPages.ts"
 import * as SessionRevert from "./SessionRevert.ts"
@@ -149,7 +149,7 @@ export const layer = Layer.effect(
     const execution = yield* SessionExecution.Service
     const locations = yield* LocationServiceMap.Service
     const store = yield* SessionStore.Service
-    const tryHold = yield* SessionLock.make(db)
+    const { tryHold } = yield* SessionLock.make(db)
     const provide = Effect.provideContext(
       Context.make(Database.Service, yield* Database.Service).pipe(Context.add(EventV2.Service, events)),
     )
