@@ -2210,6 +2210,11 @@ export const operations = {
     ),
     /** Get MCP resources */
     resourceList: operation<object, Readonly<Record<string, McpResource>>>("GET", "/experimental/resource"),
+    /** Generate project copy name */
+    projectCopyGenerateName: operation<
+      { readonly projectID: string } & { readonly context?: string },
+      { readonly name: string }
+    >("POST", "/experimental/project/{projectID}/copy/generate-name"),
     /** List workspace adapters */
     workspaceAdapterList: operation<
       object,

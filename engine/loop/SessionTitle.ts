@@ -1,6 +1,6 @@
 /** Names a session after what the user first wants in it. */
 import type { ModelMessage } from "ai"
-import { Context, Effect, Layer, Stream } from "effect"
+import { Context, Effect, Layer } from "effect"
 import * as Agent from "../agent/Agent.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import * as Provider from "../provider/Provider.ts"
@@ -64,13 +64,7 @@ export const layer = Layer.effect(
           retries: 2,
           messages: [request, ...(yield* conversationOf(opening, model))],
         })
-        const found = titleIn(
-          yield* Stream.runFold(
-            answer,
-            () => "",
-            (text, event) => (event.type === "text-delta" ? text + event.text : text),
-          ),
-        )
+        const found = titleIn(yield* LLM.textOf(answer))
         // Meanwhile the user may have found a better one.
         if (!found || (yield* sessions.get(sessionID)).title !== title) return
         yield* Effect.tapCause(sessions.setTitle({ sessionID, title: found }), (cause) =>

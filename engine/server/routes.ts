@@ -24,6 +24,7 @@ import { globalHandlers } from "./api/global/globalHandlers.ts"
 import { InstanceApi } from "./api/InstanceApi.ts"
 import { mcpHandlers } from "./api/mcp/mcpHandlers.ts"
 import { permissionHandlers } from "./api/permission/permissionHandlers.ts"
+import { projectCopyNameHandlers } from "./api/project/projectCopyNameHandlers.ts"
 import { projectHandlers } from "./api/project/projectHandlers.ts"
 import { providerHandlers } from "./api/provider/providerHandlers.ts"
 import { PtyConnectApi } from "./api/pty/PtyApi.ts"
@@ -53,6 +54,7 @@ const handlersOfInstance = Layer.mergeAll(
   mcpHandlers,
   permissionHandlers,
   projectHandlers,
+  projectCopyNameHandlers,
   providerHandlers,
   ptyHandlers,
   questionHandlers,

@@ -19,6 +19,7 @@ import * as Vcs from "../git/Vcs.ts"
 import * as Format from "../lsp/Format.ts"
 import * as LSP from "../lsp/LSP.ts"
 import * as SessionCompaction from "../loop/compaction/SessionCompaction.ts"
+import * as ProjectCopyName from "../loop/ProjectCopyName.ts"
 import * as SessionPrompt from "../loop/SessionPrompt.ts"
 import * as Command from "../loop/command/Command.ts"
 import * as SessionSummary from "../loop/SessionSummary.ts"
@@ -76,6 +77,7 @@ export const serverServices = LayerNode.group([
   PermissionSaved.node,
   Plugin.node,
   Project.node,
+  ProjectCopyName.node,
   ProjectV2.node,
   Provider.node,
   ProviderAuth.node,

@@ -178,9 +178,10 @@ describe("scripted model", () => {
     await using model = await ScriptedModel.open(() => refuse(400), { title: () => "Roman weather" })
     const history = [{ role: "user", content: "Build a bridge" } as const]
     const title = { role: "user", content: "Generate a title for this conversation:\n" } as const
-    const wish = { role: "user", content: "Update the summary." } as const
+    const wish = { role: "user", content: "Update the anchored summary." } as const
     assert.strictEqual((await stream(model, { system: "", messages: [title, ...history] })).said, "Roman weather")
-    assert.include((await stream(model, { system: "You summarise.", messages: [...history, wish] })).said, "a bridge")
+    const system = "You write an anchored summary."
+    assert.include((await stream(model, { system, messages: [...history, wish] })).said, "a bridge")
     assert.deepStrictEqual(
       model.requests.map(({ purpose }) => purpose),
       ["title", "compaction"],

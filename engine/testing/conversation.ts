@@ -74,7 +74,7 @@ export const textOf = (content: unknown): string => {
 
 const purposeOf = ({ system, messages, tools }: Asked, prompt: string): Conversation["purpose"] => {
   if (messages.some(({ text }) => text.startsWith("Generate a title for this conversation:"))) return "title"
-  const isSummary = tools.length === 0 && /summar/i.test(system || prompt)
+  const isSummary = tools.length === 0 && /anchored (context )?summar/i.test(system || prompt)
   return isSummary ? "compaction" : "turn"
 }
 

@@ -13,3 +13,10 @@ const anyOf = (words: string) => {
 
 /** "brave-cabin" */
 export const create = (): string => `${anyOf(adjectives)}-${anyOf(nouns)}`
+
+/** "Add Dark Mode!" → "add-dark-mode". Empty for a text without such letters or digits. */
+export const from = (text: string): string =>
+  text
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "")

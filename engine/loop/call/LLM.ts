@@ -38,6 +38,14 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/LLM") {}
 
+/** All that the model says, without its thoughts. */
+export const textOf = <E>(answer: Stream.Stream<LLMEvent, E>): Effect.Effect<string, E> =>
+  Stream.runFold(
+    answer,
+    () => "",
+    (text, event) => (event.type === "text-delta" ? text + event.text : text),
+  )
+
 /**
  * The last changes before a request is written. The SDK would refuse calls of a tool that it doesn't offer, and throw away
  * the answer of a model that calls none although it should, so it hears of neither.

@@ -71,12 +71,6 @@ const notOwn = "This worktree wasn't made by the engine, which leaves it alone"
 
 const toRemoveFailure = ({ message }: { readonly message: string }) => new RemoveFailedError({ message })
 
-const slugOf = (name = "") =>
-  name
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "")
-
 /** A tree "app" beside the main one "app" is known by the folder around it. */
 const nameOf = (directory: string, main: string) => {
   const name = basename(directory).toLowerCase()
@@ -116,7 +110,7 @@ export const layer = Layer.effect(
       const instance = yield* requireGit
       const folder = ownTrees.folderOf(instance)
       yield* Effect.orDie(files.ensureDir(folder))
-      const base = slugOf(name)
+      const base = Slug.from(name ?? "")
       for (let attempt = 0; attempt < MAX_NAME_ATTEMPTS; attempt++) {
         const candidate = base && attempt === 0 ? base : [base, Slug.create()].filter(Boolean).join("-")
         const directory = join(directoryAddress(folder), candidate)

@@ -7,6 +7,7 @@ import { InstanceGroup } from "./instance/InstanceGroup.ts"
 import { McpGroup } from "./mcp/McpApi.ts"
 import { PermissionGroup } from "./permission/PermissionApi.ts"
 import { ProjectGroup } from "./project/ProjectApi.ts"
+import { ProjectCopyNameGroup } from "./project/ProjectCopyNameApi.ts"
 import { ProviderGroup } from "./provider/ProviderApi.ts"
 import { PtyGroup } from "./pty/PtyApi.ts"
 import { QuestionGroup } from "./question/QuestionApi.ts"
@@ -24,6 +25,7 @@ export class InstanceApi extends HttpApi.make("tessaret-instance")
     InstanceGroup,
     McpGroup,
     ProjectGroup,
+    ProjectCopyNameGroup,
     ProviderGroup,
     PtyGroup,
     QuestionGroup,
