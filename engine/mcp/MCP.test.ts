@@ -39,6 +39,14 @@ const until = (isSo: Effect.Effect<boolean>) =>
     while (!(yield* isSo)) yield* Effect.sleep(10)
   }).pipe(Effect.timeout("5 seconds"))
 
+const isRunning = (pid: number) => {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
 /** Grows with each change of tools that clients hear of. */
 const toolChanges = Effect.gen(function* () {
   const heard: Array<unknown> = []
@@ -215,8 +223,7 @@ layer(services, { excludeTestServices: true })("servers", (it) => {
       const before = Date.now()
       yield* Effect.promise(() => disposeInstance(root))
       assert.isBelow(Date.now() - before, 2000)
-      yield* Effect.sleep(50)
-      for (const each of [pid, child]) assert.throws(() => process.kill(each, 0))
+      yield* until(Effect.sync(() => ![pid, child].some(isRunning)))
     }),
   )
 

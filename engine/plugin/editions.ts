@@ -46,8 +46,9 @@ const inEdition = (address: string, name: string | null) => {
 export const addressOf = (file: string): string => {
   const address = pathToFileURL(file).href
   if (!isPackaged(address)) remember(file)
-  const name = [currentEdition(), failures.get(file) ?? 0].join(".")
-  return name === "1.0" ? address : inEdition(address, name)
+  // Tools that compile take what follows a "." for the file's extension.
+  const name = [currentEdition(), failures.get(file) ?? 0].join("-")
+  return name === "1-0" ? address : inEdition(address, name)
 }
 
 /** Node keeps a failure too, although the reason may pass: the next attempt gets an address of its own. */

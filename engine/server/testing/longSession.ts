@@ -126,13 +126,14 @@ const answerQuestion = async (client: Client) => {
   await client.question.reply({ requestID: id, answers: [["Blue"]] })
 }
 
-const stopOnceBegun = async (client: Client, sessionID: string) => {
-  await until(async () => {
-    const messages = (await client.session.messages({ sessionID })).data
-    const answer = messages?.at(-1)
-    return answer?.info.role === "assistant" ? answer.parts.find(({ type }) => type === "text") : undefined
-  })
+/** Words that are still being said come as events only. */
+const stopOnceBegun = async (client: Client, sessionID: string, ask: () => Promise<unknown>) => {
+  const { stream } = await client.event.subscribe({}, { maxAttempts: 1 })
+  await stream.next()
+  const asked = ask()
+  for await (const event of stream) if ((event as { type: string }).type === "message.part.delta") break
   await client.session.abort({ sessionID })
+  await asked
 }
 
 /** An engine with an empty session, and what fills it. */
@@ -160,7 +161,7 @@ export const openLongSession = async (options: Parameters<typeof openServer>[1] 
       await Promise.all([ask("Change the file"), answerQuestion(client)])
       await ask("Change several files", "gpt-5")
       await ask("Try again")
-      await Promise.all([ask("Take your time"), stopOnceBegun(client, sessionID)])
+      await stopOnceBegun(client, sessionID, () => ask("Take your time"))
       await client.session.summarize({ sessionID, providerID: "acme", modelID: "small" })
     },
     [Symbol.asyncDispose]: () => engine[Symbol.asyncDispose](),
