@@ -181,13 +181,13 @@ export const createWslServersController = (
       if (distros.length === 0) return
       await runJob({ kind: "probe-addable", distros }, async (options) => {
         const names = [...new Set(distros)]
-        const unknown = names.filter((name) => !state.distroProbes[name])
+        const unknown = names.filter((name) => !Object.hasOwn(state.distroProbes, name))
         const probes = await Promise.all(unknown.map((name) => probeDistro(name, options)))
         if (probes.length > 0)
           change({ distroProbes: { ...state.distroProbes, ...byName(probes, ({ name }) => name) } })
         const unchecked = names.filter((name) => {
           const probe = state.distroProbes[name]
-          return probe && distroProbeReady(probe) && !state.tessaretChecks[name]
+          return probe && distroProbeReady(probe) && !Object.hasOwn(state.tessaretChecks, name)
         })
         const checks = await Promise.all(unchecked.map((name) => checkTessaret(name, options)))
         if (checks.length > 0) {

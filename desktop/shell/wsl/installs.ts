@@ -60,21 +60,19 @@ export const installWslTessaret = async (
 /** Runs only what has arrived whole and is what was published. */
 export const installScript = ({ url, digest }: Installer, version: string): string =>
   [
-    "set -e",
-    "file=$(mktemp)",
-    `trap 'rm -f "$file"' EXIT`,
-    `curl -fsSL ${shellWord(url)} -o "$file"`,
-    `printf '%s  %s\\n' ${shellWord(digest)} "$file" | sha256sum -c --quiet -`,
-    `bash "$file" --version ${shellWord(version)}`,
-  ].join("\n")
+    'mkdir -p "$HOME/.tessaret"',
+    'cd "$HOME/.tessaret"',
+    "trap 'rm -f install.sh' EXIT",
+    `curl -fsSL ${shellWord(url)} -o install.sh`,
+    `printf '%s  install.sh\\n' ${shellWord(digest)} | sha256sum -c --quiet -`,
+    `bash install.sh --version ${shellWord(version)}`,
+  ].join(" && ")
 
-export const wslTerminalArgs = (distro?: string): readonly string[] => [
-  "/c",
-  "start",
-  "",
-  "wsl",
-  ...(distro ? ["-d", distro] : []),
-]
+/** `cmd.exe` would run what follows an "&" in a name. No distribution is called so. */
+export const wslTerminalArgs = (distro?: string): readonly string[] => {
+  if (distro && !/^[\p{L}\p{N}._ -]+$/u.test(distro)) throw new Error("Invalid distro")
+  return ["/c", "start", "", "wsl", ...(distro ? ["-d", distro] : [])]
+}
 
 /** Resolves as soon as the terminal has started. */
 export const openWslTerminal = async (distro?: string): Promise<void> => {

@@ -55,14 +55,23 @@ export const probeWslDistro = async (name: string, options?: CommandOptions): Pr
 export const distroProbeReady = ({ canExecute, hasBash, hasCurl }: WslDistroProbe): boolean =>
   canExecute && hasBash && hasCurl
 
-const locate = `program="$HOME/.tessaret/bin/tessaret"; if [ -f "$program" ] && [ -x "$program" ]; then printf '%s\\n' "$program"; fi`
+const program = '"$HOME/.tessaret/bin/tessaret"'
+const locate = `if [ -f ${program} ] && [ -x ${program} ]; then printf '%s\\n' ${program}; fi`
 
 /** Where the engine lies in a distribution, if it does. */
 export const resolveWslTessaret = async (distro: string, options?: CommandOptions): Promise<string | undefined> =>
-  firstLine((await runWslSh(locate, distro, options)).stdout)
+  answerOf(locate, distro, options)
 
 export const readWslCommandVersion = async (command: string, distro: string, options?: CommandOptions) =>
-  firstLine((await runWslSh(`${shellWord(command)} --version 2>/dev/null || true`, distro, options)).stdout)
+  answerOf(`${shellWord(command)} --version 2>/dev/null || true`, distro, options)
+
+/** These scripts always succeed. Otherwise it is `wsl` that complains, in the place of an answer. */
+const answerOf = async (script: string, distro: string, options?: CommandOptions) => {
+  const result = await runWslSh(script, distro, options)
+  const complaint = result.code !== 0 && summaryOf(result)
+  if (complaint) throw new Error(complaint)
+  return firstLine(result.stdout)
+}
 
 export const tessaretCheck = (
   distro: string,

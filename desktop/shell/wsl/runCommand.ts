@@ -27,7 +27,7 @@ export const withTimeout = (options: CommandOptions, timeoutMs: number): Command
 })
 
 /** Runs a program to its end, without a shell. */
-export const runCommand = (
+export const runCommand = async (
   command: string,
   args: readonly string[],
   options: CommandOptions = {},

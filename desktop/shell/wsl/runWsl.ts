@@ -1,6 +1,9 @@
 import { type CommandOptions, type CommandResult, runCommand } from "./runCommand.ts"
 
-/** Has `wsl` run a program in a distribution, or in the default one. */
+/**
+ * Has `wsl` run a program in a distribution, or in the default one. A shell there reads the whole line first, and fills in
+ * variables even between single quotes: a script among the arguments must not set any of its own.
+ */
 export const wslArgs = (args: readonly string[], distro?: string): readonly string[] => [
   ...(distro ? ["-d", distro] : []),
   "--",

@@ -1,6 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process"
 import { randomUUID } from "node:crypto"
-import { createInterface } from "node:readline"
 import { setTimeout as pause } from "node:timers/promises"
 import { application } from "../application.ts"
 import { ENGINE_USERNAME } from "../sidecar/basicAuthorization.ts"
@@ -8,6 +7,7 @@ import { checkHealth } from "../sidecar/checkHealth.ts"
 import { freePort } from "../system/freePort.ts"
 import { nativeT } from "../texts/nativeT.ts"
 import { shellWord } from "./commandTexts.ts"
+import { createOutputDecoder } from "./outputDecoder.ts"
 import { resolveWslTessaret } from "./probes.ts"
 import { wslArgs } from "./runWsl.ts"
 
@@ -105,8 +105,20 @@ export const forwardLines = (
   stream: NodeJS.ReadableStream,
   source: OutputLine["stream"],
   onLine: (line: OutputLine) => void,
-): void =>
-  void createInterface({ input: stream, crlfDelay: Infinity }).on("line", (text) => onLine({ stream: source, text }))
+): void => {
+  const decoder = createOutputDecoder()
+  let unfinished = ""
+  const take = (text: string) => {
+    const lines = (unfinished + text).split(/\r?\n/)
+    unfinished = lines.pop() ?? ""
+    for (const line of lines) onLine({ stream: source, text: line })
+  }
+  stream.on("data", (chunk: Buffer) => take(decoder.decode(chunk)))
+  stream.on("end", () => {
+    take(decoder.flush())
+    if (unfinished) onLine({ stream: source, text: unfinished })
+  })
+}
 
 /** Its last words arrive before the end is told. */
 const failedEnd = async (child: ChildProcess, lines: readonly string[]): Promise<never> => {

@@ -1,17 +1,19 @@
 import { createHash } from "node:crypto"
+import { once } from "node:events"
 import { readFileSync } from "node:fs"
 import { join } from "node:path"
+import { Readable } from "node:stream"
 import { pathToFileURL } from "node:url"
-import { describe, expect, it } from "vitest"
+import { describe, expect, it, vi } from "vitest"
 import { temporaryFolder } from "../../testing/temporaryFolder.ts"
 import { checkHealth } from "../sidecar/checkHealth.ts"
 import { testApplication } from "../testing/testApplication.ts"
 import { listInstalledWslDistros, listOnlineWslDistros } from "./distributions.ts"
-import { installScript, installWslTessaret } from "./installs.ts"
+import { type Installer, installWslTessaret, wslTerminalArgs } from "./installs.ts"
 import { detectOutputEncoding } from "./outputDecoder.ts"
 import { probeWslDistro, probeWslRuntime, readWslCommandVersion, resolveWslTessaret, tessaretCheck } from "./probes.ts"
 import { runCommand, runInteractiveCommand } from "./runCommand.ts"
-import { spawnWslSidecar } from "./spawnWslSidecar.ts"
+import { forwardLines, spawnWslSidecar } from "./spawnWslSidecar.ts"
 import { standInWsl } from "./testing/standInWsl.ts"
 
 it.each([
@@ -73,24 +75,53 @@ describe.skipIf(process.platform === "win32")("with a stand-in for wsl", () => {
     using _application = testApplication()
     using _wsl = standInWsl()
     await expect(spawnWslSidecar("Debian")).rejects.toThrow("Tessaret is not installed in Debian.")
+    await expect(spawnWslSidecar("Other")).rejects.toThrow(/^There is no distribution with the supplied name\.$/)
     const kept = [10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, "last"].map((text) => `\n[stdout] ${text}`).join("")
     await expect(spawnWslSidecar("Broken")).rejects.toThrow(kept)
     await expect(spawnWslSidecar("Ubuntu", { healthTimeoutMs: 1 })).rejects.toThrow("did not answer within 1 ms")
   })
+
+  it("an installer runs only if it is what was published", async () => {
+    using _wsl = standInWsl()
+    using folder = temporaryFolder({ "install.sh": `echo "installs $2 in $HOME"` })
+    const file = join(folder.path, "install.sh")
+    const url = pathToFileURL(file).href
+    const digest = createHash("sha256").update(readFileSync(file)).digest("hex")
+    const install = (installer?: Installer) => installWslTessaret("1.0 'beta'", "Debian", {}, installer)
+    const installed = expect.stringMatching(/^installs 1\.0 'beta' in .*Debian\s*$/)
+    expect(await install({ url, digest })).toMatchObject({ code: 0, stdout: installed })
+    const refused = await install({ url, digest: digest.replace(/^./, "x") })
+    expect(refused).toMatchObject({ code: 1, stdout: expect.not.stringContaining("installs") })
+    expect((await install({ url: `${url}.missing`, digest })).code).not.toBe(0)
+    expect(await install()).toMatchObject({ code: 1, stderr: expect.stringMatching(/installer/) })
+  })
 })
 
-it("an installer runs only if it is what was published", async () => {
-  using folder = temporaryFolder({ "install.sh": `echo "installs $2"` })
-  const file = join(folder.path, "install.sh")
-  const url = pathToFileURL(file).href
-  const digest = createHash("sha256").update(readFileSync(file)).digest("hex")
-  const install = (installer: Parameters<typeof installScript>[0]) =>
-    runCommand("bash", ["-c", installScript(installer, "1.0 'beta'")])
-  expect(await install({ url, digest })).toMatchObject({ code: 0, stdout: "installs 1.0 'beta'\n" })
-  expect(await install({ url, digest: digest.replace(/^./, "x") })).toMatchObject({ code: 1, stdout: "" })
-  expect((await install({ url: `${url}.missing`, digest })).code).not.toBe(0)
-  expect(await installWslTessaret("1.0", "Ubuntu")).toMatchObject({
-    code: 1,
-    stderr: expect.stringMatching(/installer/),
+it.each(["utf-16le", "utf-8"] as const)("lines in %s arrive whole, however the output is cut", async (encoding) => {
+  const bytes = Buffer.from("Zugriff verweigert: Ü\r\n\nlast", encoding)
+  const lines: string[] = []
+  const stream = Readable.from([bytes.subarray(0, 9), bytes.subarray(9, 21), bytes.subarray(21)])
+  forwardLines(stream, "stderr", ({ text }) => lines.push(text))
+  await once(stream, "close")
+  expect(lines).toEqual(["Zugriff verweigert: Ü", "", "last"])
+})
+
+it("a probe tells of whatever keeps it from running", async () => {
+  const signal = AbortSignal.abort()
+  expect(await probeWslRuntime({ signal })).toMatchObject({ available: false, error: expect.stringContaining("abort") })
+  expect(await probeWslDistro("a\0b")).toMatchObject({
+    canExecute: false,
+    error: expect.stringContaining("null bytes"),
   })
+  vi.stubEnv("PATH", "/nowhere")
+  expect(await probeWslRuntime()).toMatchObject({ available: false, error: expect.stringContaining("ENOENT") })
+  vi.unstubAllEnvs()
+})
+
+it("a terminal opens in a distribution, whose name is no command", () => {
+  expect(wslTerminalArgs()).toEqual(["/c", "start", "", "wsl"])
+  expect(wslTerminalArgs("Ubuntu-24.04")).toEqual(["/c", "start", "", "wsl", "-d", "Ubuntu-24.04"])
+  for (const name of ["a&calc", 'a" & calc "', "%PATH%", "a|b", "a^b", "a\ncalc"]) {
+    expect(() => wslTerminalArgs(name)).toThrow("Invalid distro")
+  }
 })
