@@ -41,6 +41,21 @@ it.skipIf(process.platform === "win32")("jobs wait for each other, and each tell
   expect(tessaretChecks).toMatchObject({ Ubuntu: { matchesDesktop: true }, Debian: { resolvedPath: null } })
 })
 
+it("a server that can't be removed goes on", async () => {
+  using _application = testApplication()
+  const { starts, spawn } = heldSidecars()
+  const writeServers = vi.fn().mockReturnValueOnce(undefined).mockThrow(new Error("disk full"))
+  const controller = createWslServersController("0.1.0", spawn, {
+    writeServers,
+    resolveTessaret: async () => undefined,
+  })
+  const { id } = await controller.addServer("Ubuntu")
+  starts[0]?.resolve()
+  await expect(controller.removeServer(id)).rejects.toThrow("disk full")
+  await expect.poll(() => controller.getState().servers[0]?.runtime.kind).toBe("ready")
+  expect(starts[0]?.stop).not.toHaveBeenCalled()
+})
+
 it("only the newest start of a server counts, and none that was removed", async () => {
   using _application = testApplication()
   const { starts, spawn } = heldSidecars()

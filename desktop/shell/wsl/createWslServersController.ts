@@ -219,9 +219,9 @@ export const createWslServersController = (
     },
     async removeServer(id: string) {
       const distro = entryOf(id)?.config.distro
+      writeServers(readServers().filter((server) => server.id !== id))
       attempts.delete(id)
       stopRunning(id)
-      writeServers(readServers().filter((server) => server.id !== id))
       const servers = state.servers.filter(({ config }) => config.id !== id)
       const { distroProbes, tessaretChecks } = state
       change({
