@@ -13,6 +13,9 @@ export const detectOutputEncoding = (chunk: Uint8Array): "utf-16le" | "utf-8" =>
   return odd >= Math.ceil(pairs / 3) && 2 * even <= odd ? "utf-16le" : "utf-8"
 }
 
+/** Has newer editions of `wsl` write UTF-8: their UTF-16 isn't recognised where it holds few Latin letters. */
+export const withUtf8 = (): NodeJS.ProcessEnv => ({ ...process.env, WSL_UTF8: "1" })
+
 export const createOutputDecoder = () => {
   let decoder: TextDecoder | undefined
   return {

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process"
 import { addAbortListener } from "node:events"
 import { startProgram } from "../sidecar/startProgram.ts"
 import { nativeT } from "../texts/nativeT.ts"
-import { createOutputDecoder } from "./outputDecoder.ts"
+import { createOutputDecoder, withUtf8 } from "./outputDecoder.ts"
 
 export const DEFAULT_WSL_TIMEOUT_MS = 20_000
 export const DEFAULT_WSL_INSTALL_TIMEOUT_MS = 15 * 60_000
@@ -33,7 +33,7 @@ export const runCommand = async (
   options: CommandOptions = {},
 ): Promise<CommandResult> => {
   options.signal?.throwIfAborted()
-  const child = spawn(command, args, { stdio: ["ignore", "pipe", "pipe"], windowsHide: true })
+  const child = spawn(command, args, { stdio: ["ignore", "pipe", "pipe"], windowsHide: true, env: withUtf8() })
   const output = collect(child.stdout)
   const errors = collect(child.stderr)
   const { promise, resolve, reject } = Promise.withResolvers<CommandResult>()
@@ -42,10 +42,15 @@ export const runCommand = async (
   return limited(promise, () => child.kill("SIGKILL"), [command, args], withTimeout(options, DEFAULT_WSL_TIMEOUT_MS))
 }
 
+const mostText = 1_000_000
+
+/** A program may talk for as long as it runs. Cut rarely, since each cut copies the rest. */
+const newest = (text: string) => (text.length > 2 * mostText ? text.slice(-mostText) : text)
+
 const collect = (stream: NodeJS.ReadableStream) => {
   const decoder = createOutputDecoder()
   let text = ""
-  stream.on("data", (chunk: Buffer) => (text += decoder.decode(chunk)))
+  stream.on("data", (chunk: Buffer) => (text = newest(text + decoder.decode(chunk))))
   return () => text + decoder.flush()
 }
 
@@ -59,7 +64,7 @@ export const runInteractiveCommand = async (
   options.signal?.throwIfAborted()
   const program = await startProgram({ command, args, cwd: process.cwd(), env: process.env })
   let stdout = ""
-  program.onData((text) => (stdout += text))
+  program.onData((text) => (stdout = newest(stdout + text)))
   const { promise, resolve } = Promise.withResolvers<CommandResult>()
   program.onExit(({ exitCode: code }) => resolve({ code, signal: null, stdout, stderr: "" }))
   return limited(promise, () => program.kill(), [command, args], withTimeout(options, defaultTimeoutMs))

@@ -7,7 +7,7 @@ import { checkHealth } from "../sidecar/checkHealth.ts"
 import { freePort } from "../system/freePort.ts"
 import { nativeT } from "../texts/nativeT.ts"
 import { shellWord } from "./commandTexts.ts"
-import { createOutputDecoder } from "./outputDecoder.ts"
+import { createOutputDecoder, withUtf8 } from "./outputDecoder.ts"
 import { resolveWslTessaret } from "./probes.ts"
 import { wslArgs } from "./runWsl.ts"
 
@@ -43,7 +43,7 @@ export const spawnWslSidecar = async (
   if (!program) throw new Error(nativeT("desktop.wsl.error.tessaretNotInstalled", { distro }))
   const [port, password] = [await freePort(), randomUUID()]
   const url = `http://127.0.0.1:${port}`
-  const child = spawn("wsl", wslArgs(["bash", "-se"], distro), { stdio: "pipe", windowsHide: true })
+  const child = spawn("wsl", wslArgs(["bash", "-se"], distro), { stdio: "pipe", windowsHide: true, env: withUtf8() })
   const lines: string[] = []
   const keep = (line: OutputLine) => {
     if (!line.text.trim()) return

@@ -40,6 +40,12 @@ it.each([runCommand, runInteractiveCommand])(
   },
 )
 
+it("a command that never stops talking costs little, and its last words are kept", async () => {
+  const { code, stdout } = await runCommand("sh", ["-c", "yes | head -c 20000000; echo last"])
+  expect([code, stdout.slice(-5)]).toEqual([0, "last\n"])
+  expect(stdout.length).toBeLessThan(3_000_000)
+})
+
 describe.skipIf(process.platform === "win32")("with a stand-in for wsl", () => {
   it("distributions tell what they are and what they have", async () => {
     using _wsl = standInWsl()
@@ -50,7 +56,7 @@ describe.skipIf(process.platform === "win32")("with a stand-in for wsl", () => {
     ])
     expect(await listOnlineWslDistros()).toEqual([{ name: "Debian", label: "Debian GNU/Linux" }])
     expect(await probeWslDistro("Debian")).toMatchObject({ canExecute: true, hasBash: true, error: null })
-    const error = "There is no distribution with the supplied name."
+    const error = "Нет дистрибутива с таким именем."
     expect(await probeWslDistro("Other")).toMatchObject({ canExecute: false, error })
     expect(await resolveWslTessaret("Debian")).toBeUndefined()
     const path = await resolveWslTessaret("Ubuntu")
@@ -75,7 +81,7 @@ describe.skipIf(process.platform === "win32")("with a stand-in for wsl", () => {
     using _application = testApplication()
     using _wsl = standInWsl()
     await expect(spawnWslSidecar("Debian")).rejects.toThrow("Tessaret is not installed in Debian.")
-    await expect(spawnWslSidecar("Other")).rejects.toThrow(/^There is no distribution with the supplied name\.$/)
+    await expect(spawnWslSidecar("Other")).rejects.toThrow(/^Нет дистрибутива с таким именем\.$/)
     const kept = [10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, "last"].map((text) => `\n[stdout] ${text}`).join("")
     await expect(spawnWslSidecar("Broken")).rejects.toThrow(kept)
     await expect(spawnWslSidecar("Ubuntu", { healthTimeoutMs: 1 })).rejects.toThrow("did not answer within 1 ms")

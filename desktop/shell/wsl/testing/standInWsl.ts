@@ -6,11 +6,12 @@ import { temporaryFolder } from "../../../testing/temporaryFolder.ts"
 const engine = join(import.meta.dirname, "../../../../engine/cli/main.ts")
 
 /**
- * Speaks UTF-16 itself, as that of Windows, and gives each distribution a home of its own. Windows makes one line of all
+ * Speaks UTF-16 itself, as that of Windows, complains in Russian, and gives each distribution a home of its own. Windows makes one line of all
  * arguments, which a shell of the distribution then reads.
  */
 const wsl = (root: string) => String.raw`#!/bin/bash
 say() { printf "$1" | iconv -f UTF-8 -t UTF-16LE; }
+complain() { if [ "$WSL_UTF8" = 1 ]; then printf "$1"; else say "$1"; fi; }
 case "$1 $2" in
   "--version ") say 'WSL version: 2.4.4.0\r\nKernel version: 5.15\r\n' ;;
   "--list --verbose") say '  NAME            STATE           VERSION\r\n* Ubuntu          Running         2\r\n  Debian          Stopped         2\r\n' ;;
@@ -18,7 +19,7 @@ case "$1 $2" in
   "--install -d") mkdir "${root}/$3" ;;
   -d*)
     home="${root}/$2"
-    [ -d "$home" ] || { say 'There is no distribution with the supplied name.\r\n'; exit 255; }
+    [ -d "$home" ] || { complain 'Нет дистрибутива с таким именем.\r\n'; exit 255; }
     shift 3
     line=
     for word; do
