@@ -3,6 +3,7 @@ import type { GlobalEvent } from "../../foundation/event/GlobalBus.ts"
 import { ENGINE_MARK } from "../../foundation/process/endAbandoned.ts"
 import { loadEngine } from "../loadEngine.ts"
 import { serve } from "../serve.ts"
+import { isAtWork } from "./askService.ts"
 import { currentBuild, readRecord, type ServiceRecord, writeRecord } from "./ServiceRecord.ts"
 
 /** The background service itself. Its record says where it answers, and whether it could be replaced now. */
@@ -12,13 +13,26 @@ export const runService = async (): Promise<string> => {
   Object.assign(process.env, { TESSARET_SERVER_USERNAME: "tessaret", TESSARET_SERVER_PASSWORD: password })
   const { url } = await serve({ hostname: "127.0.0.1", port: 0 })
   const { pid, execPath: program } = process
-  const record: ServiceRecord = { pid, program, mark, url: url.origin, password, build, isWorking: false }
+  let record: ServiceRecord = { pid, program, mark, url: url.origin, password, build, isWorking: false }
   writeRecord(record)
+  const keep = () => void keepRecord(record).catch(() => {})
+  setInterval(keep, keepInterval).unref()
   await followWork((isWorking) => {
-    // Another service may have taken over since.
-    if (readRecord()?.pid === process.pid) writeRecord({ ...record, isWorking })
+    record = { ...record, isWorking }
+    keep()
   })
   return url.origin
+}
+
+/** In milliseconds. What could not be written, for want of room, is written at the next turn. */
+const keepInterval = 5_000
+
+/** Writes a record anew that was lost or has changed. A service that another one has replaced ends once it is at rest. */
+const keepRecord = async (record: ServiceRecord) => {
+  const found = readRecord()
+  if (found && found.pid !== record.pid) {
+    if (!(await isAtWork(record))) process.kill(record.pid, "SIGTERM")
+  } else if (found?.isWorking !== record.isWorking) writeRecord(record)
 }
 
 interface StatusChange {

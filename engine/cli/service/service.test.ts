@@ -1,5 +1,7 @@
-import { execFile } from "node:child_process"
+import { execFile, spawn } from "node:child_process"
+import { once } from "node:events"
 import { readFileSync, writeFileSync } from "node:fs"
+import { createServer } from "node:http"
 import { join } from "node:path"
 import { promisify } from "node:util"
 import { expect, it } from "vitest"
@@ -16,6 +18,7 @@ const openProgram = () => {
   const directories = Object.fromEntries(
     ["DATA", "CONFIG", "CACHE", "STATE"].map((kind) => [`XDG_${kind}_HOME`, join(folder.path, kind)]),
   )
+  const record = join(folder.path, "STATE/tessaret/service.json")
   const run = async (command: string, settings: Readonly<Record<string, string>> = {}) => {
     const env = { ...process.env, ...directories, ...settings }
     const { stdout } = await promisify(execFile)(process.execPath, [program, ...command.split(" ")], { env })
@@ -24,8 +27,9 @@ const openProgram = () => {
   return {
     folder: folder.path,
     run,
+    record,
     /** Of the service. */
-    pid: () => JSON.parse(readFileSync(join(folder.path, "STATE/tessaret/service.json"), "utf8")).pid as number,
+    pid: () => JSON.parse(readFileSync(record, "utf8")).pid as number,
     async [Symbol.asyncDispose]() {
       await run("service stop")
       folder[Symbol.dispose]()
@@ -52,6 +56,42 @@ it("one service runs for all who start it, and takes new settings when they star
   const third = await engine.run("service start", other)
   expect(await engine.run("service status", other)).toBe(`running ${third}`)
   expect(await engine.run("service get password")).not.toBe(password)
+}, 120_000)
+
+it("a record whose port and process id belong to others by now leads to a new service", async () => {
+  await using engine = openProgram()
+  const old = await engine.run("service start")
+  const record = readFileSync(engine.record, "utf8")
+  process.kill(engine.pid(), "SIGKILL")
+  await expect.poll(() => engine.run("service status")).toBe("stopped")
+  const heard: unknown[] = []
+  const other = createServer((request, response) => response.end(`{ "request": ${heard.push(request.url)} }`))
+  await once(other.listen(Number(new URL(old).port), "127.0.0.1"), "listening")
+  const bystander = spawn("sleep", ["60"])
+  try {
+    writeFileSync(engine.record, JSON.stringify({ ...JSON.parse(record), pid: bystander.pid, build: "older" }))
+    expect(await engine.run("service status")).toBe("stopped")
+    const url = await engine.run("service start")
+    expect(url).not.toBe(old)
+    expect(await engine.run("service status")).toBe(`running ${url}`)
+    expect([heard, bystander.exitCode, bystander.signalCode]).toEqual([[], null, null])
+  } finally {
+    bystander.kill()
+    other.close()
+  }
+}, 120_000)
+
+it("a service whose record was damaged is found again, and one that was replaced ends", async () => {
+  await using engine = openProgram()
+  const url = await engine.run("service start")
+  const pid = engine.pid()
+  writeFileSync(engine.record, "{")
+  await expect.poll(() => engine.run("service status"), { timeout: 20_000 }).toBe(`running ${url}`)
+  writeFileSync(engine.record, "null")
+  const next = await engine.run("service start")
+  expect(next).not.toBe(url)
+  await expect.poll(() => processesWith(engine.folder).map(Number.parseFloat), { timeout: 20_000 }).not.toContain(pid)
+  expect(await engine.run("service status")).toBe(`running ${next}`)
 }, 120_000)
 
 it.each([

@@ -8,7 +8,8 @@ import { openSync, readFileSync } from "node:fs"
 import { homedir } from "node:os"
 import { join } from "node:path"
 import { setTimeout as pause } from "node:timers/promises"
-import { ENGINE_MARK, endAbandoned } from "../../foundation/process/endAbandoned.ts"
+import { ENGINE_MARK, endAbandoned, hasMark } from "../../foundation/process/endAbandoned.ts"
+import { isAnswering, isAtWork } from "./askService.ts"
 import { currentBuild, readRecord, type ServiceRecord, stateFolder } from "./ServiceRecord.ts"
 
 /** Where the service's process prints to. */
@@ -16,7 +17,6 @@ const outputFile = join(stateFolder, "service.log")
 
 /** All in milliseconds. Whoever is killed while it starts the service holds up the next one for some seconds only. */
 const lockTimes = { staleMs: 3_000, timeoutMs: 14_000 }
-const healthPatience = 3_000
 const startPatience = 13_000
 const endPatience = 5_000
 const interval = 50
@@ -59,43 +59,13 @@ const alone = async <A>(work: () => Promise<A>) => {
 }
 
 /** Whether another start would replace it. */
-const isOutdated = async (record: ServiceRecord) =>
-  record.build !== currentBuild() && !record.isWorking && !(await hasActiveSession(record))
-
-/** Sessions of the newer generation. The record knows of the others. */
-const hasActiveSession = async (record: ServiceRecord): Promise<boolean> => {
-  const response = await ask(record, "/api/session/active")
-  const { data = {} } = (await response.json()) as { readonly data?: object }
-  return Object.keys(data).length > 0
-}
-
-/** Only the service itself knows the password. Another program may have its port or its process id by now. */
-const isAnswering = async (record: ServiceRecord): Promise<boolean> => {
-  try {
-    return (await ask(record, "/global/health")).ok
-  } catch {
-    return false
-  }
-}
-
-const ask = ({ url, password }: ServiceRecord, path: string) => {
-  const authorization = `Basic ${Buffer.from(`tessaret:${password}`).toString("base64")}`
-  return fetch(new URL(path, url), { headers: { authorization }, signal: AbortSignal.timeout(healthPatience) })
-}
+const isOutdated = async (record: ServiceRecord) => record.build !== currentBuild() && !(await isAtWork(record))
 
 const end = async ({ pid, mark }: ServiceRecord) => {
   process.kill(pid, "SIGTERM")
   const deadline = Date.now() + endPatience
-  while (isThere(pid) && Date.now() < deadline) await pause(interval)
-  if (isThere(pid)) endAbandoned(mark)
-}
-
-const isThere = (pid: number) => {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
+  while (hasMark(pid, mark) && Date.now() < deadline) await pause(interval)
+  if (hasMark(pid, mark)) endAbandoned(mark)
 }
 
 const launch = async (): Promise<string> => {

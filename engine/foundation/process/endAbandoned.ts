@@ -8,10 +8,23 @@ import { readdirSync, readFileSync } from "node:fs"
 /** Whoever starts an engine gives it a mark that no other one has. */
 export const ENGINE_MARK = "TESSARET_ENGINE_MARK"
 
+/** Whether the process still is the one that got the mark, and not a later one with its id. Windows shows no marks. */
+export const hasMark = (pid: number, mark: string): boolean =>
+  process.platform === "win32" ? isThere(pid) : marked(mark, pid).includes(pid)
+
+/** Whether a process of this user has the id. */
+export const isThere = (pid: number): boolean => {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
 /** Leaves alone what a command had left in the background on purpose: its group has lost its leader. */
 export const endAbandoned = (mark: string): void => {
   if (!mark || process.platform === "win32") return
-  for (const leader of leadersWith(`${ENGINE_MARK}=${mark}`)) {
+  for (const leader of marked(mark)) {
     try {
       process.kill(-leader, "SIGKILL")
     } catch {
@@ -20,11 +33,14 @@ export const endAbandoned = (mark: string): void => {
   }
 }
 
-const leadersWith = (entry: string): readonly number[] =>
-  process.platform === "linux" ? onLinux(entry) : elsewhere(entry)
+/** Of all processes, or of one. */
+const marked = (mark: string, pid?: number): readonly number[] => {
+  const entry = `${ENGINE_MARK}=${mark}`
+  return process.platform === "linux" ? onLinux(entry, pid) : elsewhere(entry, pid)
+}
 
-const onLinux = (entry: string) =>
-  readdirSync("/proc")
+const onLinux = (entry: string, pid?: number) =>
+  (pid ? [`${pid}`] : readdirSync("/proc"))
     .filter((name) => /^\d+$/.test(name) && environmentOf(name).includes(entry))
     .map(Number)
 
@@ -38,9 +54,10 @@ const environmentOf = (id: string): readonly string[] => {
 }
 
 /** The system's own list shows the environment behind each command. */
-const elsewhere = (entry: string) => {
+const elsewhere = (entry: string, pid?: number) => {
   try {
-    const list = execFileSync("ps", ["-AEww", "-o", "pid=,command="], { encoding: "utf8", maxBuffer: 2 ** 26 })
+    const which = pid ? ["-p", `${pid}`] : ["-A"]
+    const list = execFileSync("ps", [...which, "-Eww", "-o", "pid=,command="], { encoding: "utf8", maxBuffer: 2 ** 26 })
     return list.split("\n").flatMap((line) => (line.includes(entry) ? Number.parseInt(line, 10) : []))
   } catch {
     return []
