@@ -27,10 +27,19 @@ export const createBackgroundEngine = ({ logger, environment, onStarted }: Engin
 
   const stop = async () => service?.stop()
 
+  const launch = async () => {
+    logger.log("spawning v2 sidecar")
+    const { startBackgroundCli } = await import("../shell/background/startBackgroundCli.ts")
+    const { root } = await import("./resolvePresentationRuntime.ts")
+    service = await startBackgroundCli(root, logger, await ownEnvironment(), moved)
+    if (!isWanted) service.stop()
+    return service.connection
+  }
+
   const renew = async () => {
-    await firstStart.promise
-    if (!service) throw new Error("The engine has not started")
-    const next = await service.renew(await ownEnvironment())
+    // Other settings may be just what the first start was missing.
+    await firstStart.promise.catch(() => {})
+    const next = await (service ? service.renew(await ownEnvironment()) : launch())
     noteEngineSecret(next.password)
     onStarted()
     return next
@@ -41,13 +50,9 @@ export const createBackgroundEngine = ({ logger, environment, onStarted }: Engin
     stop,
     async start() {
       try {
-        logger.log("spawning v2 sidecar")
-        const { startBackgroundCli } = await import("../shell/background/startBackgroundCli.ts")
-        const { root } = await import("./resolvePresentationRuntime.ts")
-        service = await startBackgroundCli(root, logger, await ownEnvironment(), moved)
-        if (!isWanted) service.stop()
-        noteEngineSecret(service.connection.password)
-        firstStart.resolve(service.connection)
+        const first = await launch()
+        noteEngineSecret(first.password)
+        firstStart.resolve(first)
         onStarted()
       } catch (error) {
         firstStart.reject(error)

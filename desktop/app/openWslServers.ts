@@ -13,9 +13,9 @@ export const openWslServers = (engine: Engine): void => {
   }
   const { host, version } = application()
   const logger = scopedLogger("main")
-  const spawn = (distro: string) => {
+  const spawn = (distro: string, signal: AbortSignal) => {
     logger.log("spawning wsl sidecar", { distro })
-    return spawnWslSidecar(distro, { onLine: (line) => logger.log("wsl sidecar", { distro, ...line }) })
+    return spawnWslSidecar(distro, { signal, onLine: (line) => logger.log("wsl sidecar", { distro, ...line }) })
   }
   const controller = createWslServersController(version, spawn, { logger })
   registerWslIpcHandlers(controller)

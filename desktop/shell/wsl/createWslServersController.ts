@@ -35,7 +35,7 @@ export type WslServersController = ReturnType<typeof createWslServersController>
 /** Keeps the engines that run in WSL, and what pages show of them. `appVersion` is the version that they need. */
 export const createWslServersController = (
   appVersion: string,
-  spawnSidecar: (distro: string) => Promise<WslSidecar>,
+  spawnSidecar: (distro: string, signal: AbortSignal) => Promise<WslSidecar>,
   {
     logger,
     readServers = readPersistedServers,
@@ -112,7 +112,7 @@ export const createWslServersController = (
     setRuntime(id, { kind: "starting" })
     logger?.log("wsl sidecar starting", { id, distro })
     try {
-      const sidecar = await spawnSidecar(distro)
+      const sidecar = await spawnSidecar(distro, closing.signal)
       if (!isCurrent()) {
         sidecar.listener.stop()
         return

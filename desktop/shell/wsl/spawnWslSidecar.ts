@@ -20,6 +20,8 @@ export interface WslSidecarOptions {
   /** Hears every line that isn't blank. */
   readonly onLine?: (line: OutputLine) => void
   readonly healthTimeoutMs?: number
+  /** Ends the engine, even while it still starts. */
+  readonly signal?: AbortSignal
 }
 
 export interface WslSidecar {
@@ -37,13 +39,14 @@ const keptLines = 12
 /** Starts the engine that is installed in a distribution. Resolves when it answers; a failure leaves no process behind. */
 export const spawnWslSidecar = async (
   distro: string,
-  { onLine, healthTimeoutMs: timeout = 30_000 }: WslSidecarOptions = {},
+  { onLine, healthTimeoutMs: timeout = 30_000, signal }: WslSidecarOptions = {},
 ): Promise<WslSidecar> => {
   const program = await resolveWslTessaret(distro)
   if (!program) throw new Error(nativeT("desktop.wsl.error.tessaretNotInstalled", { distro }))
   const [port, password] = [await freePort(), randomUUID()]
   const url = `http://127.0.0.1:${port}`
-  const child = spawn("wsl", wslArgs(["bash", "-se"], distro), { stdio: "pipe", windowsHide: true, env: withUtf8() })
+  const options = { stdio: "pipe", windowsHide: true, env: withUtf8(), signal } as const
+  const child = spawn("wsl", wslArgs(["bash", "-se"], distro), options)
   const lines: string[] = []
   const keep = (line: OutputLine) => {
     if (!line.text.trim()) return

@@ -5,6 +5,7 @@ import { join } from "node:path"
 import { Readable } from "node:stream"
 import { pathToFileURL } from "node:url"
 import { describe, expect, it, vi } from "vitest"
+import { processesWith } from "../../testing/processesWith.ts"
 import { temporaryFolder } from "../../testing/temporaryFolder.ts"
 import { checkHealth } from "../sidecar/checkHealth.ts"
 import { testApplication } from "../testing/testApplication.ts"
@@ -76,6 +77,20 @@ describe.skipIf(process.platform === "win32")("with a stand-in for wsl", () => {
       expect(await checkHealth(url, password)).toBe(false)
     }
   }, 90_000)
+
+  it("an engine that still starts ends with the application", async () => {
+    using _application = testApplication()
+    using _wsl = standInWsl()
+    const closing = new AbortController()
+    const said = Promise.withResolvers<unknown>()
+    const { signal } = closing
+    const start = spawnWslSidecar("Silent", { signal, onLine: ({ text }) => said.resolve(text) })
+    const pid = Number(await said.promise)
+    expect(process.kill(pid, 0)).toBe(true)
+    closing.abort()
+    await expect(start).rejects.toThrow("aborted")
+    await expect.poll(() => processesWith(`Silent`).map(Number.parseFloat)).not.toContain(pid)
+  })
 
   it("an engine that doesn't start says why", async () => {
     using _application = testApplication()

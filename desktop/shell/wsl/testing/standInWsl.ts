@@ -31,20 +31,21 @@ esac
 `
 
 /**
- * A `wsl` for systems without one: `using _ = standInWsl()`. Ubuntu has the engine, Debian has nothing, and in Broken the
- * engine only complains.
+ * A `wsl` for systems without one: `using _ = standInWsl()`. Ubuntu has the engine, Debian has nothing, in Broken the
+ * engine only complains, and in Silent it tells its process id and never answers.
  */
 export const standInWsl = () => {
   const program = ".tessaret/bin/tessaret"
   const folder = temporaryFolder({
     [`Ubuntu/${program}`]: `#!/bin/sh\nexec "${process.execPath}" "${engine}" "$@"\n`,
     [`Broken/${program}`]: "#!/bin/sh\nseq 1 20\necho\nprintf last\nexit 3\n",
+    [`Silent/${program}`]: "#!/bin/sh\necho $$\nexec sleep 60\n",
     "Debian/.profile": "",
   })
   const tool = temporaryFolder({ wsl: wsl(folder.path), "System32/wsl.exe": wsl(folder.path) })
   for (const file of [
     ...["wsl", "System32/wsl.exe"].map((name) => join(tool.path, name)),
-    ...["Ubuntu", "Broken"].map((name) => join(folder.path, name, program)),
+    ...["Ubuntu", "Broken", "Silent"].map((name) => join(folder.path, name, program)),
   ]) {
     chmodSync(file, 0o755)
   }
