@@ -45,7 +45,7 @@ export const installCli = async (
     await rm(unfinished, { recursive: true, force: true })
     throw error
   }
-  logger.log("v2 CLI staged executable", { source, path: folder, version })
+  logger.log("v2 CLI executable staged", { source, path: folder, version })
   return programIn(folder)
 }
 

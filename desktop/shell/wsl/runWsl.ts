@@ -16,5 +16,14 @@ export const runWsl = (args: readonly string[], options?: CommandOptions): Promi
 export const runWslInDistro = (args: readonly string[], distro?: string, options?: CommandOptions) =>
   runWsl(wslArgs(args, distro), options)
 
-export const runWslSh = (script: string, distro?: string, options?: CommandOptions) =>
-  runWslInDistro(["sh", "-lc", script], distro, options)
+/** Stands before what a script prints. */
+const begin = "tessaret-output:"
+
+/**
+ * A login shell may greet its user first, as Ubuntu does once a day. The output is that of the script alone, or the complaint
+ * of a `wsl` that couldn't run it.
+ */
+export const runWslSh = async (script: string, distro?: string, options?: CommandOptions): Promise<CommandResult> => {
+  const result = await runWslInDistro(["sh", "-lc", `printf ${begin}; ${script}`], distro, options)
+  return { ...result, stdout: result.stdout.split(begin).at(-1)! }
+}

@@ -60,6 +60,7 @@ describe.skipIf(process.platform === "win32")("with a stand-in for wsl", () => {
     const error = "Нет дистрибутива с таким именем."
     expect(await probeWslDistro("Other")).toMatchObject({ canExecute: false, error })
     expect(await resolveWslTessaret("Debian")).toBeUndefined()
+    expect(await probeWslDistro("Ubuntu")).toMatchObject({ hasBash: true })
     const path = await resolveWslTessaret("Ubuntu")
     const version = path && (await readWslCommandVersion(path, "Ubuntu"))
     expect(tessaretCheck("Ubuntu", path, version, "0.1.0")).toMatchObject({ matchesDesktop: true, error: null })

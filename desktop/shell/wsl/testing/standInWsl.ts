@@ -31,7 +31,7 @@ esac
 `
 
 /**
- * A `wsl` for systems without one: `using _ = standInWsl()`. Ubuntu has the engine, Debian has nothing, in Broken the
+ * A `wsl` for systems without one: `using _ = standInWsl()`. Ubuntu has the engine and a greeting, Debian has nothing, in Broken the
  * engine only complains, and in Silent it tells its process id and never answers.
  */
 export const standInWsl = () => {
@@ -40,6 +40,7 @@ export const standInWsl = () => {
     [`Ubuntu/${program}`]: `#!/bin/sh\nexec "${process.execPath}" "${engine}" "$@"\n`,
     [`Broken/${program}`]: "#!/bin/sh\nseq 1 20\necho\nprintf last\nexit 3\n",
     [`Silent/${program}`]: "#!/bin/sh\necho $$\nexec sleep 60\n",
+    "Ubuntu/.profile": "echo; echo Welcome to Ubuntu",
     "Debian/.profile": "",
   })
   const tool = temporaryFolder({ wsl: wsl(folder.path), "System32/wsl.exe": wsl(folder.path) })
