@@ -49,6 +49,9 @@ layer(engineServices([V2Session.node, MoveSession.node, EventV2.node]))("a sessi
       assert.instanceOf(yield* Effect.flip(move(target.root)), MoveSession.ApplyChangesError)
       const other = yield* TestRepository.make({ "c.txt": "c\n" })
       assert.instanceOf(yield* Effect.flip(move(other.root)), MoveSession.DestinationProjectMismatchError)
+      for (const path of [source.path("gone"), source.path("a.txt"), "inner", `${source.root}\0`])
+        assert.instanceOf(yield* Effect.flip(move(path)), MoveSession.DestinationNotFoundError)
+      yield* move(`${source.root}/inner/../`)
       assert.deepStrictEqual([yield* place, source.files()], [[source.root, undefined], before])
     }),
   )

@@ -1,8 +1,9 @@
 /** Takes a session to another directory of its project, and what isn't committed yet along with it. */
-import { relative } from "node:path"
+import { isAbsolute, relative } from "node:path"
 import { Context, Effect, Layer, Schema } from "effect"
 import { AbsolutePath, storagePath } from "../../foundation/database/storedPath.ts"
 import * as EventV2 from "../../foundation/event/EventV2.ts"
+import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import { ProjectID } from "../../foundation/identifier/ProjectID.ts"
 import { SessionID } from "../../foundation/identifier/SessionID.ts"
 import { makeGlobalNode } from "../../foundation/service/Node.ts"
@@ -23,6 +24,15 @@ export const Input = Schema.Struct({
   moveChanges: Schema.optional(Schema.Boolean),
 }).annotate({ identifier: "MoveSession.Input" })
 export type Input = typeof Input.Type
+
+export class DestinationNotFoundError extends Schema.TaggedError<DestinationNotFoundError>()(
+  "MoveSession.DestinationNotFoundError",
+  { directory: AbsolutePath },
+) {
+  override get message() {
+    return `Destination directory not found: ${this.directory}`
+  }
+}
 
 export class DestinationProjectMismatchError extends Schema.TaggedError<DestinationProjectMismatchError>()(
   "MoveSession.DestinationProjectMismatchError",
@@ -49,6 +59,7 @@ export class ResetSourceChangesError extends Schema.TaggedError<ResetSourceChang
 
 export type MoveError =
   | NotFoundError
+  | DestinationNotFoundError
   | DestinationProjectMismatchError
   | CaptureChangesError
   | ApplyChangesError
@@ -66,9 +77,17 @@ export const layer = Layer.effect(
   Service,
   Effect.gen(function* () {
     const events = yield* EventV2.Service
+    const files = yield* FSUtil.Service
     const git = yield* GitV2.Service
     const projects = yield* ProjectV2.Service
     const store = yield* SessionStore.Service
+
+    /** The one address of a directory. Where there is none, the session couldn't be opened any more. */
+    const addressOf = Effect.fnUntraced(function* (directory: AbsolutePath) {
+      if (isAbsolute(directory) && (yield* files.isDir(directory)))
+        return AbsolutePath.make(yield* files.resolve(directory))
+      return yield* new DestinationNotFoundError({ directory })
+    })
 
     const capture = Effect.fnUntraced(function* (path: AbsolutePath) {
       const repository = yield* git.repo.discover(path)
@@ -104,7 +123,9 @@ export const layer = Layer.effect(
       moveSession: Effect.fn("MoveSession.moveSession")(function* ({ sessionID, destination, moveChanges = false }) {
         const session = yield* store.get(sessionID)
         if (!session) return yield* new NotFoundError({ sessionID })
-        const [from, to] = [session.location.directory, destination.directory]
+        const from = session.location.directory
+        if (from === destination.directory) return
+        const to = yield* addressOf(destination.directory)
         if (from === to) return
         const [source, target] = yield* Effect.all([projects.resolve(from), projects.resolve(to)])
         if (session.projectID !== target.id)
@@ -127,7 +148,7 @@ export const layer = Layer.effect(
 export const node = makeGlobalNode({
   service: Service,
   layer,
-  deps: [EventV2.node, GitV2.node, ProjectV2.node, SessionStore.node],
+  deps: [EventV2.node, FSUtil.node, GitV2.node, ProjectV2.node, SessionStore.node],
 })
 
 export const use = serviceUse(Service)
