@@ -153,10 +153,13 @@ const resolvePath = (base: string, printed: string) =>
 
 /** One entry of the list, whose first is the main working tree. */
 const worktreeOf = (base: string, entry: string, place: number): Worktree => {
-  const [first = "", ...facts] = entry.split("\n")
-  const branch = facts.find((fact) => fact.startsWith("branch "))?.replace(/^branch (refs\/heads\/)?/, "")
+  const [, path = "", more = ""] = /^worktree (.*?)\n((?:HEAD |bare).*)/s.exec(entry) ?? []
+  const branch = more
+    .split("\n")
+    .find((fact) => fact.startsWith("branch "))
+    ?.replace(/^branch (refs\/heads\/)?/, "")
   return {
-    directory: resolvePath(base, first.slice("worktree ".length).trim()),
+    directory: resolvePath(base, path),
     kind: place === 0 ? "main" : "linked",
     ...(branch !== undefined && { branch }),
   }

@@ -33,8 +33,8 @@ it.live("a copy gets a free name, and goes only with a word when changes are los
   Effect.gen(function* () {
     const { copies, projectID, folder, make } = yield* opened
     mkdirSync(join(folder, "docs-2"), { recursive: true })
-    const [first, third] = [yield* make("docs"), yield* make("docs")]
-    assert.deepStrictEqual<unknown>(
+    const [first, third] = yield* Effect.all([make("docs"), make("docs")], { concurrency: 2 })
+    assert.sameDeepMembers<unknown>(
       [first, third],
       [{ directory: join(folder, "docs") }, { directory: join(folder, "docs-3") }],
     )
@@ -81,7 +81,7 @@ it.live("only known sources are copied, and only copies are removed", () =>
 it.live("copies from elsewhere are found and lost ones forgotten, but never a source that is away", () =>
   Effect.gen(function* () {
     const { copies, projectID, git, root, folder } = yield* opened
-    const made = join(folder, "made")
+    const made = join(folder, "made \n elsewhere ")
     git("worktree", "add", "--quiet", "--detach", made)
     yield* copies.refresh({ projectID })
     const found = yield* ProjectDirectories.use.get({ projectID, directory: made })

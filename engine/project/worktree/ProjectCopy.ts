@@ -1,5 +1,6 @@
 /** Copies of a project: further directories that hold it, each noted with the strategy that made it. */
 import { Context, Effect, Layer, Schema } from "effect"
+import { rmdir } from "node:fs/promises"
 import { isAbsolute, join } from "node:path"
 import * as Database from "../../foundation/database/Database.ts"
 import { AbsolutePath } from "../../foundation/database/storedPath.ts"
@@ -128,14 +129,27 @@ export const layer = Layer.effect(
 
     const announce = (projectID: ProjectID) => events.publish(DirectoriesUpdated, { projectID })
 
-    const freePlace = Effect.fnUntraced(function* (folder: string, name: string) {
+    const isTaken = (directory: AbsolutePath) =>
+      files.makeDirectory(directory).pipe(
+        Effect.as(false),
+        Effect.catchIf(
+          ({ reason }) => reason._tag === "AlreadyExists",
+          () => Effect.succeed(true),
+        ),
+        Effect.mapError(() => new DirectoryUnavailableError({ directory })),
+      )
+
+    /** Makes the folder of a copy at once, so that another copy of that name gets its own. */
+    const claimPlace = Effect.fnUntraced(function* (folder: string, name: string) {
       let candidate = AbsolutePath.make(join(folder, name))
-      for (let number = 2; yield* files.existsSafe(candidate); number++) {
+      for (let number = 2; yield* isTaken(candidate); number++) {
         if (number > MAX_NAMES) return yield* new DestinationExistsError({ directory: candidate })
         candidate = AbsolutePath.make(join(folder, `${name}-${number}`))
       }
       return candidate
     })
+
+    const leavePlace = (directory: string) => Effect.ignore(Effect.tryPromise(() => rmdir(directory)))
 
     const register = Effect.fn("ProjectCopy.register")(function* (strategy: Strategy) {
       if (strategies.has(strategy.id)) return yield* new DuplicateStrategyError({ strategy: strategy.id })
@@ -168,10 +182,10 @@ export const layer = Layer.effect(
         if (!isPath(directory) || !isFolderName(name))
           return yield* new InvalidDirectoryError({ directory: AbsolutePath.make(join(directory, name)) })
         yield* Effect.orDie(files.ensureDir(directory))
-        const copy = yield* create({
-          directory: yield* freePlace(directory, name),
-          sourceDirectory: source,
-        })
+        const place = yield* claimPlace(directory, name)
+        const copy = yield* Effect.onError(create({ directory: place, sourceDirectory: source }), () =>
+          leavePlace(place),
+        )
         const isNew = yield* directories.create({ projectID, ...copy, strategy, behavior: "replace" })
         if (isNew) yield* announce(projectID)
         return copy

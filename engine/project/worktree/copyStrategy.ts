@@ -24,7 +24,7 @@ export type StrategyError = DirectoryUnavailableError | GitV2.WorktreeError | Gi
 
 export interface Strategy {
   readonly id: StrategyID
-  /** The copy's directory doesn't exist yet. */
+  /** The copy's directory is there, and empty. */
   readonly create: (input: {
     readonly directory: AbsolutePath
     readonly sourceDirectory: AbsolutePath
