@@ -5,6 +5,7 @@
  *     const { replay, activate } = yield* terminals.attach(id, { cursor, onData, onEnd })
  */
 import { Context, Effect, FiberSet, Layer } from "effect"
+import * as ConfigV2 from "../../config/next/ConfigV2.ts"
 import { sharedEnvironment } from "../../foundation/environment/sharedEnvironment.ts"
 import * as EventV2 from "../../foundation/event/EventV2.ts"
 import * as Location from "../../foundation/event/Location.ts"
@@ -106,6 +107,7 @@ const startOf = (cursor: number | undefined, { end }: RecentOutput) => {
 export const layer = Layer.effect(
   Service,
   Effect.gen(function* () {
+    const config = yield* ConfigV2.Service
     const events = yield* EventV2.Service
     const location = yield* Location.Service
     const locations = yield* LocationServiceMap.Service
@@ -177,7 +179,7 @@ export const layer = Layer.effect(
 
     const create = Effect.fn("Pty.create")(function* (input: CreateInput = {}) {
       const id = ID.ascending()
-      const command = input.command || Shell.preferred()
+      const command = input.command || Shell.preferred(ConfigV2.latest(yield* config.entries(), "shell"))
       const args = [...(input.args ?? []), ...(Shell.login(command) ? ["-l"] : [])]
       const cwd = input.cwd || location.directory
       yield* Effect.logInfo("creating session", { id, cmd: command, args, cwd })
@@ -227,7 +229,7 @@ export const layer = Layer.effect(
 export const node = makeLocationNode({
   service: Service,
   layer,
-  deps: [EventV2.node, Location.node, LocationServiceMap.node],
+  deps: [ConfigV2.node, EventV2.node, Location.node, LocationServiceMap.node],
 })
 
 export const use = serviceUse(Service)

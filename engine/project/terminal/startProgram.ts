@@ -32,7 +32,9 @@ export const startProgram = async ({ command, args, cwd, env }: ProgramOptions):
   return {
     pid: terminal.pid,
     onData: terminal.onData,
-    onExit: terminal.onExit,
+    // A program that was ended from outside hasn't succeeded: shells tell it in the same way.
+    onExit: (listener) =>
+      terminal.onExit(({ exitCode, signal }) => listener({ exitCode: signal ? 128 + signal : exitCode })),
     write: onWindows ? (text) => terminal.write(text) : typeInto(terminal as unknown as TerminalEnd),
     resize: (cols, rows) => terminal.resize(cols, rows),
     kill: (signal) => terminal.kill(signal),

@@ -1,7 +1,7 @@
 import { Schema } from "effect"
 import * as HttpApi from "effect/http-api/HttpApi"
 import * as HttpApiEndpoint from "effect/http-api/HttpApiEndpoint"
-import { BadRequest, Forbidden, NotFound } from "effect/http-api/HttpApiError"
+import { BadRequest, ForbiddenNoContent, NotFoundNoContent } from "effect/http-api/HttpApiError"
 import * as HttpApiGroup from "effect/http-api/HttpApiGroup"
 import * as OpenApi from "effect/http-api/OpenApi"
 import * as Pty from "../../../project/terminal/PtyInfo.ts"
@@ -99,7 +99,7 @@ class PtyConnectGroup extends HttpApiGroup.make("pty-connect")
       params,
       query: instanceQuery({ cursor: optional(String), [PTY_CONNECT_TICKET_QUERY]: optional(String) }),
       success: described(Boolean, "Connected session"),
-      error: [Forbidden, NotFound],
+      error: [ForbiddenNoContent, NotFoundNoContent],
     })
       .annotateMerge(
         named(

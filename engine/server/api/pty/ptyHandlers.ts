@@ -2,7 +2,6 @@ import { Effect } from "effect"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import { Forbidden, NotFound } from "effect/http-api/HttpApiError"
-import * as Config from "../../../config/Config.ts"
 import { AbsolutePath } from "../../../foundation/database/storedPath.ts"
 import * as InstanceState from "../../../foundation/instance/InstanceState.ts"
 import * as Plugin from "../../../plugin/Plugin.ts"
@@ -42,7 +41,6 @@ export const ptyHandlers = HttpApiBuilder.group(
   InstanceApi,
   "pty",
   Effect.fnUntraced(function* (handlers) {
-    const config = yield* Config.Service
     const locations = yield* LocationServiceMap.Service
     const plugins = yield* Plugin.Service
     const tickets = yield* ConnectTickets.Service
@@ -59,8 +57,7 @@ export const ptyHandlers = HttpApiBuilder.group(
         const terminals = yield* inLocations(terminalsHere)
         const cwd = payload.cwd || (yield* InstanceState.directory)
         const { env } = yield* plugins.trigger("shell.env", { cwd }, { env: {} })
-        const command = payload.command || Shell.preferred((yield* config.get()).shell)
-        return yield* terminals.create({ ...payload, command, cwd, env: { ...payload.env, ...env } })
+        return yield* terminals.create({ ...payload, cwd, env: { ...payload.env, ...env } })
       }),
       get: Effect.fn("PtyHttpApi.get")(({ params }) => Effect.map(find(params.ptyID), ({ info }) => info)),
       update: Effect.fn("PtyHttpApi.update")(function* ({ params: { ptyID }, payload }) {

@@ -1,6 +1,6 @@
 import { Schema } from "effect"
 import * as HttpApiEndpoint from "effect/http-api/HttpApiEndpoint"
-import { Forbidden, NotFound } from "effect/http-api/HttpApiError"
+import { ForbiddenNoContent, NotFoundNoContent } from "effect/http-api/HttpApiError"
 import * as HttpApiGroup from "effect/http-api/HttpApiGroup"
 import * as OpenApi from "effect/http-api/OpenApi"
 import * as Pty from "../../../../project/terminal/PtyInfo.ts"
@@ -66,7 +66,7 @@ export class PtyGroup extends HttpApiGroup.make("server.pty")
       params,
       query: { ...query, cursor: optional(String), [PTY_CONNECT_TICKET_QUERY]: optional(String) },
       success: Schema.Boolean,
-      error: [Forbidden, NotFound],
+      error: [ForbiddenNoContent, NotFoundNoContent],
     })
       .annotateMerge(
         named(

@@ -5,7 +5,8 @@ import { openServer } from "../../../testing/openServer.ts"
 it("another program runs a terminal with a ticket, and hears how its program ended", async () => {
   const plugin = `export const Env = async () => ({ "shell.env": async (_, output) => { output.env.MINE = "plugin" } })`
   await using engine = await openServer([], { password: "secret" })
-  const directory = engine.folder({ ".tessaret/plugins/env.js": plugin })
+  const files = { ".tessaret/plugins/env.js": plugin, "tessaret.json": JSON.stringify({ shell: "/bin/sh" }) }
+  const directory = engine.folder(files)
   const place = `location[directory]=${encodeURIComponent(directory)}`
   const ask = async (request: string, body?: object, more: Record<string, string> = {}) => {
     const [method = "", path = ""] = request.split(" ")
@@ -36,6 +37,7 @@ it("another program runs a terminal with a ticket, and hears how its program end
   const { data, location } = await ask("POST ", input)
   expect([data.status, location.directory]).toEqual(["running", directory])
   expect((await ask("POST /pty_unknown/connect-token")).status).toBe(403)
+  expect(await ask("GET /pty_unknown/connect")).toEqual({ status: 404 })
   const newTicket = async (): Promise<string> =>
     (await ask(`POST /${data.id}/connect-token`, undefined, { "x-tessaret-ticket": "1" })).data.ticket
 
@@ -50,5 +52,10 @@ it("another program runs a terminal with a ticket, and hears how its program end
   expect((await ask("GET ")).data).toHaveLength(1)
   expect(await connect(data.id, await newTicket()).end).toEqual([4404, "session exited"])
   expect((await ask(`DELETE /${data.id}`)).status).toBe(204)
+  const { data: shell } = await ask("POST ", {})
+  expect(shell.command).toBe("/bin/sh")
+  process.kill(shell.pid, "SIGKILL")
+  await vi.waitFor(async () => expect((await ask(`GET /${shell.id}`)).data.exitCode).toBe(128 + 9))
+  await ask(`DELETE /${shell.id}`)
   expect(await ask(`GET /${data.id}`)).toMatchObject({ status: 404, _tag: "PtyNotFoundError" })
 })
