@@ -8,7 +8,7 @@ import * as Slug from "../foundation/identifier/Slug.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import * as Provider from "../provider/Provider.ts"
 import * as LLM from "./call/LLM.ts"
-import { titleIn } from "./title.ts"
+import { withoutThoughts } from "./title.ts"
 
 export interface Interface {
   /** Two random words when there is no task, no model, or no answer. */
@@ -30,7 +30,7 @@ const COPY_NAME_AGENT: Agent.Info = {
 const LONGEST = 3
 
 /** A model may answer with a sentence. */
-const nameIn = (answer: string) => Slug.from((titleIn(answer) ?? "").split(/\s+/).slice(0, LONGEST).join(" "))
+const nameIn = (answer: string) => Slug.from(withoutThoughts(answer).trim().split(/\s+/).slice(0, LONGEST).join(" "))
 
 export const layer = Layer.effect(
   Service,

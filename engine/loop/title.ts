@@ -28,9 +28,12 @@ export const openingOf = (history: ReadonlyArray<WithParts>): Opening | undefine
 
 const LONGEST = 100
 
-/** The first line that a model says after it has thought. */
+/** What a model says after it has thought. */
+export const withoutThoughts = (answer: string): string => answer.replace(/<think>[\s\S]*?<\/think>\s*/g, "")
+
+/** The first line of an answer. */
 export const titleIn = (answer: string): string | undefined => {
-  const lines = answer.replace(/<think>[\s\S]*?<\/think>\s*/g, "").split("\n")
+  const lines = withoutThoughts(answer).split("\n")
   const title = lines.map((line) => line.trim()).find((line) => line !== "")
   return title && title.length > LONGEST ? `${title.slice(0, LONGEST - 3)}...` : title
 }

@@ -4,7 +4,7 @@ import { openServer } from "../../testing/openServer.ts"
 
 const random = /^[a-z]+-[a-z]+$/
 const answers: ReadonlyArray<readonly [task: string, answer: Answer, name: RegExp]> = [
-  ["Pay", "Refactor the payment service module", /^refactor-the-payment$/],
+  ["Pay", "Refactor\nthe payment service module", /^refactor-the-payment$/],
   ["Night", "<think>\nHm\n</think>\nAdd Dark Mode.", /^add-dark-mode$/],
   ["深色", "添加深色模式", random],
   ["Silence", " ", random],
