@@ -55,6 +55,13 @@ layer(LayerNode.compile(FSUtil.node))("the engine's file system", (it) => {
     }),
   )
 
+  it.effect.skipIf(process.platform !== "linux")("fails at once where no directory can be made", () =>
+    Effect.gen(function* () {
+      const { ensureDir } = yield* FSUtil.Service
+      assert.strictEqual((yield* Effect.flip(ensureDir("/proc/none/deep"))).reason._tag, "NotFound")
+    }),
+  )
+
   it.effect("tells a link to a directory from a directory", () =>
     Effect.gen(function* () {
       const fs = yield* FSUtil.Service

@@ -87,9 +87,14 @@ export const layer = Layer.effect(
       )
     const isDir = Effect.fn("FileSystem.isDir")(hasType("Directory"))
 
-    const ensureDir = Effect.fn("FileSystem.ensureDir")((path: string) =>
+    // Node's own way never ends where nothing can be made, as in "/proc", and holds one of its few threads for ever.
+    const ensureDir: Interface["ensureDir"] = Effect.fn("FileSystem.ensureDir")((path: string) =>
       fs.makeDirectory(path).pipe(
-        Effect.catchIf(failedBecause("NotFound"), () => fs.makeDirectory(path, { recursive: true })),
+        Effect.catchIf(failedBecause("NotFound"), (error) =>
+          dirname(path) === path
+            ? Effect.fail(error)
+            : Effect.andThen(ensureDir(dirname(path)), fs.makeDirectory(path)),
+        ),
         Effect.catchIf(failedBecause("AlreadyExists"), (error) =>
           Effect.flatMap(isDir(path), (exists) => (exists ? Effect.void : Effect.fail(error))),
         ),
