@@ -32,7 +32,8 @@ const opened = Effect.gen(function* () {
 it.live("a copy gets a free name, and goes only with a word when changes are lost", () =>
   Effect.gen(function* () {
     const { copies, projectID, folder, make } = yield* opened
-    mkdirSync(join(folder, "docs-2"), { recursive: true })
+    yield* make("docs-2")
+    rmSync(join(folder, "docs-2"), { recursive: true })
     const [first, third] = yield* Effect.all([make("docs"), make("docs")], { concurrency: 2 })
     assert.sameDeepMembers<unknown>(
       [first, third],

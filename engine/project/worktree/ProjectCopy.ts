@@ -16,6 +16,7 @@ import * as ProjectDirectories from "../ProjectDirectories.ts"
 import { DirectoriesUpdated } from "../ProjectEvent.ts"
 import {
   DirectoryUnavailableError,
+  type ListEntry,
   makeGitWorktreeStrategy,
   type Strategy,
   type StrategyError,
@@ -107,6 +108,8 @@ export class Service extends Context.Service<Service, Interface>()("@tessaret/Pr
 
 const MAX_NAMES = 10
 
+type Entries = ReadonlyArray<ListEntry>
+
 export const layer = Layer.effect(
   Service,
   Effect.gen(function* () {
@@ -129,27 +132,41 @@ export const layer = Layer.effect(
 
     const announce = (projectID: ProjectID) => events.publish(DirectoriesUpdated, { projectID })
 
-    const isTaken = (directory: AbsolutePath) =>
+    const isNewFolder = (directory: AbsolutePath) =>
       files.makeDirectory(directory).pipe(
-        Effect.as(false),
+        Effect.as(true),
         Effect.catchIf(
           ({ reason }) => reason._tag === "AlreadyExists",
-          () => Effect.succeed(true),
+          () => Effect.succeed(false),
         ),
         Effect.mapError(() => new DirectoryUnavailableError({ directory })),
       )
 
+    const leavePlace = (directory: string) => Effect.ignore(Effect.tryPromise(() => rmdir(directory)))
+
     /** Makes the folder of a copy at once, so that another copy of that name gets its own. */
-    const claimPlace = Effect.fnUntraced(function* (folder: string, name: string) {
+    const claim = Effect.fnUntraced(function* (directory: AbsolutePath, copies: Effect.Effect<Entries, StrategyError>) {
+      if (!(yield* isNewFolder(directory))) return false
+      const place = yield* canonical(directory)
+      const known = yield* Effect.onError(copies, () => leavePlace(directory))
+      // Of a copy that was deleted by hand, the repository may still have commits.
+      const isFree = !known.some((copy) => copy.directory === place)
+      if (!isFree) yield* leavePlace(directory)
+      return isFree
+    })
+
+    const claimPlace = Effect.fnUntraced(function* (
+      folder: string,
+      name: string,
+      copies: Effect.Effect<Entries, StrategyError>,
+    ) {
       let candidate = AbsolutePath.make(join(folder, name))
-      for (let number = 2; yield* isTaken(candidate); number++) {
+      for (let number = 2; !(yield* claim(candidate, copies)); number++) {
         if (number > MAX_NAMES) return yield* new DestinationExistsError({ directory: candidate })
         candidate = AbsolutePath.make(join(folder, `${name}-${number}`))
       }
       return candidate
     })
-
-    const leavePlace = (directory: string) => Effect.ignore(Effect.tryPromise(() => rmdir(directory)))
 
     const register = Effect.fn("ProjectCopy.register")(function* (strategy: Strategy) {
       if (strategies.has(strategy.id)) return yield* new DuplicateStrategyError({ strategy: strategy.id })
@@ -175,14 +192,14 @@ export const layer = Layer.effect(
       register,
       create: Effect.fn("ProjectCopy.create")(function* (input) {
         const { projectID, sourceDirectory, directory, strategy, name = Slug.create() } = input
-        const { create } = yield* strategyOf(strategy)
+        const { create, list } = yield* strategyOf(strategy)
         const source = yield* canonical(sourceDirectory)
         if (!(yield* directories.contains({ projectID, directory: source })))
           return yield* new SourceDirectoryNotFoundError({ directory: source })
         if (!isPath(directory) || !isFolderName(name))
           return yield* new InvalidDirectoryError({ directory: AbsolutePath.make(join(directory, name)) })
         yield* Effect.orDie(files.ensureDir(directory))
-        const place = yield* claimPlace(directory, name)
+        const place = yield* claimPlace(directory, name, list(source))
         const copy = yield* Effect.onError(create({ directory: place, sourceDirectory: source }), () =>
           leavePlace(place),
         )
