@@ -134,6 +134,23 @@ layer(LayerNode.compile(GitV2.node))("GitV2", (it) => {
     }),
   )
 
+  it.effect("keeps what no patch brings along", () =>
+    Effect.gen(function* () {
+      const { change } = yield* GitV2.Service
+      const { root, path, write, read, git } = yield* TestRepository.make({ settings: "shared", a: "a" })
+      write({ settings: "private", a: "b", announced: "new" })
+      git("update-index", "--assume-unchanged", "settings")
+      git("add", "--intent-to-add", "announced")
+      symlinkSync(root, path("../link"))
+      const place = { repository: yield* discover(root), path: path("../link") }
+      assert.notInclude(yield* change.capture(place), "private")
+      for (const index of ["preserve", "reset"] as const) {
+        yield* change.discard({ ...place, index, untracked: "preserve" })
+        assert.deepStrictEqual(["settings", "a", "announced"].map(read), ["private", "a", "new"])
+      }
+    }),
+  )
+
   it.effect("can't capture changes before the first commit, and says so", () =>
     Effect.gen(function* () {
       const { change } = yield* GitV2.Service

@@ -9,7 +9,7 @@ import { optionalOmitted } from "../foundation/event/optionalOmitted.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import * as AppProcess from "../foundation/process/AppProcess.ts"
 import { makeGlobalNode } from "../foundation/service/Node.ts"
-import { applyOptions } from "./patchOptions.ts"
+import { applyOptions, outsideSubmodules } from "./patchOptions.ts"
 import { type GitOptions, type GitResult, messageOf, runGit, runGitSafe } from "./runGit.ts"
 import { uncommittedPatch } from "./uncommittedPatch.ts"
 
@@ -165,7 +165,7 @@ const worktreeOf = (base: string, entry: string, place: number): Worktree => {
   }
 }
 
-const scopeOf = ({ worktree }: Repository, path: string) => storagePath(relative(worktree, path)) || "."
+const scopeOf = ({ worktree }: Repository, path: string) => storagePath(relative(worktree, FSUtil.resolve(path))) || "."
 
 /** Without it, a folder "[id]" would also mean "i" and "d". */
 const literally = "--literal-pathspecs"
@@ -366,15 +366,19 @@ export const layer = Layer.effect(
           ),
         ),
         discard: Effect.fn("Git.change.discard")(function* ({ repository, path, index, untracked }) {
+          const cwd = repository.worktree
           const run = (args: ReadonlyArray<string>, failure: string) =>
-            onChanges("reset", path)([literally, ...args, "--", scopeOf(repository, path)], failure, {
-              cwd: repository.worktree,
-            })
+            onChanges("reset", path)([literally, ...args, "--", scopeOf(repository, path)], failure, { cwd })
           const from = index === "reset" ? ["HEAD"] : []
           const cannotRestore = "Failed to restore tracked changes"
-          // Git refuses to restore a folder in which it tracks nothing.
-          const tracked = yield* run(["ls-files", "-z", ...from.map((tree) => `--with-tree=${tree}`)], cannotRestore)
-          if (tracked.stdout.length > 0) yield* run(["checkout", ...from], cannotRestore)
+          // Only what git calls changed: no patch brings along what the user has told it to overlook.
+          const comparison = [index === "reset" ? "diff-index" : "diff-files", "--name-only", "-z", "--diff-filter=a"]
+          const { stdout: changed } = yield* run([...comparison, outsideSubmodules, ...from], cannotRestore)
+          if (changed.length > 0) {
+            const listed = ["--no-recurse-submodules", "--pathspec-from-file=-", "--pathspec-file-nul"]
+            const restore = [literally, "checkout", ...listed, ...from]
+            yield* onChanges("reset", path)(restore, cannotRestore, { cwd, stdin: changed })
+          }
           if (untracked === "remove") yield* run(["clean", "-fd"], "Failed to clean untracked changes")
         }),
       },
