@@ -6,6 +6,7 @@ import * as EventV2 from "../../foundation/event/EventV2.ts"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import { ProjectID } from "../../foundation/identifier/ProjectID.ts"
 import { SessionID } from "../../foundation/identifier/SessionID.ts"
+import { resolve } from "../../foundation/filesystem/paths.ts"
 import { makeGlobalNode } from "../../foundation/service/Node.ts"
 import { serviceUse } from "../../foundation/service/serviceUse.ts"
 import * as GitV2 from "../../git/GitV2.ts"
@@ -132,14 +133,18 @@ export const layer = Layer.effect(
           return yield* new DestinationProjectMismatchError({ expected: session.projectID, actual: target.id })
 
         const changes = moveChanges && source.directory !== target.directory ? yield* capture(from) : ""
-        if (changes) yield* apply(to, changes)
-        yield* events.publish(SessionEvent.Moved, {
-          sessionID,
-          timestamp: Date.now(),
-          location: { directory: to },
-          subdirectory: storagePath(relative(target.directory, to)),
+        const finish = Effect.gen(function* () {
+          if (changes) yield* apply(to, changes)
+          yield* events.publish(SessionEvent.Moved, {
+            sessionID,
+            timestamp: Date.now(),
+            location: { directory: to },
+            subdirectory: storagePath(relative(target.directory, resolve(to))),
+          })
+          if (changes) yield* discard(from, changes)
         })
-        if (changes) yield* discard(from, changes)
+        // When the caller goes away in between, the changes would be in both directories, and not fit another time.
+        yield* Effect.uninterruptible(finish)
       }),
     })
   }),
