@@ -15,9 +15,14 @@ export interface SessionLock {
 
 export const make = Effect.fnUntraced(function* (db: QueryBuilder) {
   const main = yield* db.get<{ readonly file: string }>("SELECT file FROM pragma_database_list WHERE name = 'main'")
-  // Nobody else sees a database in memory.
-  const tryHold: SessionLock["tryHold"] = (id) =>
-    main?.file ? ProcessLock.tryHold(join(`${main.file}-sessions`, Hash.fast(id))) : Effect.succeed(true)
+  const tryHold: SessionLock["tryHold"] = (id) => {
+    // Nobody else sees a database in memory.
+    if (!main?.file) return Effect.succeed(true)
+    // Two engines at once are rare. A folder that can't be written would end all work for everybody.
+    return Effect.catchDefect(ProcessLock.tryHold(join(`${main.file}-sessions`, Hash.fast(id))), (cause) =>
+      Effect.as(Effect.logWarning("Other engines can't see who works on a session", cause), true),
+    )
+  }
   const hold = Effect.fnUntraced(function* (id: SessionID) {
     if (yield* tryHold(id)) return true
     do yield* Effect.sleep(250)

@@ -101,7 +101,14 @@ export const layer = Layer.effect(
 
     /** When another engine has answered meanwhile, the work finds nothing left to do. */
     const alone = <E>(sessionID: SessionID, work: Work<E>) =>
-      Effect.scoped(Effect.andThen(hold(sessionID), work)) as Work<never>
+      Effect.gen(function* () {
+        if (!(yield* tryHold(sessionID))) {
+          // Only what is busy can be stopped where people see the session.
+          yield* status.set(sessionID, { type: "busy" })
+          yield* hold(sessionID)
+        }
+        return yield* work
+      }).pipe(Effect.scoped) as Work<never>
 
     /** A command that waited for another engine couldn't be stopped. */
     const atOnce = <E>(sessionID: SessionID, work: Work<E>) =>
