@@ -15,6 +15,7 @@ import * as PermissionV2 from "../../permission/next/PermissionV2.ts"
 import { openFolder } from "../../project/testing/openFolder.ts"
 import * as ModelV2 from "../../provider/ModelV2.ts"
 import * as ProviderV2 from "../../provider/ProviderV2.ts"
+import * as SessionEvent from "../../session/next/SessionEvent.ts"
 import * as SessionMessage from "../../session/next/SessionMessage.ts"
 import * as SessionStore from "../../session/next/SessionStore.ts"
 import * as V2Session from "../../session/next/V2Session.ts"
@@ -68,6 +69,24 @@ layer(engineServices([V2Session.node, EventV2.node, ApplicationTools.node, Sessi
           assert.include(JSON.stringify(body), "Be kind")
           assert.deepInclude(body, { temperature: 0.3, top_p: 0.5 })
         }
+      }),
+    )
+
+    it.effect("answers in the new directory what was asked right before the session moved", () =>
+      Effect.gen(function* () {
+        const model = yield* openModel
+        const options = { baseURL: model.baseURL, apiKey: "key" }
+        const provider = { p: { npm: "@ai-sdk/openai-compatible", options, models: { m: {} } } }
+        const config = { "tessaret.json": JSON.stringify({ model: "p/m", provider }) }
+        const [from, to] = [yield* openFolder(config), yield* openFolder(config)]
+        const { id: sessionID } = yield* use.create({ location: { directory: AbsolutePath.make(from.root) } })
+        yield* use.prompt({ sessionID, prompt: { text: "hello" } })
+        // The old directory's services are on their way now.
+        yield* Effect.repeat(Effect.yieldNow, { times: 50 })
+        const location = { directory: AbsolutePath.make(to.root) }
+        yield* EventV2.use.publish(SessionEvent.Moved, { sessionID, timestamp: Date.now(), location })
+        yield* settled()
+        assert.nestedInclude((yield* use.context(sessionID)).at(-1), { "content[0].text": "Hello to you." })
       }),
     )
 

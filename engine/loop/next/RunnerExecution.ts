@@ -12,6 +12,7 @@ import { makeGlobalNode } from "../../foundation/service/Node.ts"
 import { SessionError } from "../../foundation/sessionError.ts"
 import * as LocationServiceMap from "../../project/LocationServiceMap.ts"
 import { isUnfinished } from "../../session/next/isUnfinished.ts"
+import { Moved } from "../../session/next/SessionEvent.ts"
 import * as SessionExecution from "../../session/next/SessionExecution.ts"
 import * as SessionStore from "../../session/next/SessionStore.ts"
 import * as SessionLock from "../../session/SessionLock.ts"
@@ -81,7 +82,14 @@ export const layer = Layer.effect(
         ? Effect.asVoid(Effect.forkIn(interrupt(data["sessionID"]), scope))
         : Effect.void,
     )
-    yield* Effect.asVoid(Effect.acquireRelease(endWithSession, (stop) => stop))
+    // The run ends in the old directory, and prompts that it hasn't taken up would wait for the next one.
+    const followSession = events.listen(({ type, data }) =>
+      type === Moved.type
+        ? Effect.flatMap(active, (ids) => (ids.has(data["sessionID"]) ? wake(data["sessionID"]) : Effect.void))
+        : Effect.void,
+    )
+    for (const listen of [endWithSession, followSession])
+      yield* Effect.asVoid(Effect.acquireRelease(listen, (stop) => stop))
     return SessionExecution.Service.of({ active, interrupt, resume: run, wake })
   }),
 )

@@ -133,7 +133,7 @@ export const layer = Layer.effect(
       const { sessionID, promotion } = turn
       const session = yield* getSession(sessionID)
       const { directory, workspaceID } = session.location
-      // The session has moved, and another runner goes on there.
+      // The session has moved, and another runner answers what comes in there.
       if (directory !== location.directory || workspaceID !== location.workspaceID) return yield* Effect.interrupt
 
       const agent = yield* agents.select(session.agent)
