@@ -132,6 +132,7 @@ export const layer = Layer.effect(
         if (session.projectID !== target.id)
           return yield* new DestinationProjectMismatchError({ expected: session.projectID, actual: target.id })
 
+        const subdirectory = storagePath(relative(target.directory, resolve(to)))
         const changes = moveChanges && source.directory !== target.directory ? yield* capture(from) : ""
         const finish = Effect.gen(function* () {
           if (changes) yield* apply(to, changes)
@@ -139,7 +140,7 @@ export const layer = Layer.effect(
             sessionID,
             timestamp: Date.now(),
             location: { directory: to },
-            subdirectory: storagePath(relative(target.directory, resolve(to))),
+            subdirectory,
           })
           if (changes) yield* discard(from, changes)
         })
