@@ -38,7 +38,7 @@ layer(engineServices([V2Session.node, MoveSession.node, EventV2.node]))("a sessi
       const link = source.path("../link")
       symlinkSync(target.root, link)
       yield* move(link)
-      assert.deepStrictEqual(yield* place, [link, undefined])
+      assert.deepStrictEqual(yield* place, [target.root, undefined])
       assert.deepStrictEqual([target.read("a.txt"), target.read("made.txt")], ["new\n", "made\n"])
       assert.strictEqual(source.git("status", "--porcelain"), "")
     }),

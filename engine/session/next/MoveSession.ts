@@ -6,7 +6,6 @@ import * as EventV2 from "../../foundation/event/EventV2.ts"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import { ProjectID } from "../../foundation/identifier/ProjectID.ts"
 import { SessionID } from "../../foundation/identifier/SessionID.ts"
-import { resolve } from "../../foundation/filesystem/paths.ts"
 import { makeGlobalNode } from "../../foundation/service/Node.ts"
 import { serviceUse } from "../../foundation/service/serviceUse.ts"
 import * as GitV2 from "../../git/GitV2.ts"
@@ -132,7 +131,7 @@ export const layer = Layer.effect(
         if (session.projectID !== target.id)
           return yield* new DestinationProjectMismatchError({ expected: session.projectID, actual: target.id })
 
-        const subdirectory = storagePath(relative(target.directory, resolve(to)))
+        const subdirectory = storagePath(relative(target.directory, to))
         const changes = moveChanges && source.directory !== target.directory ? yield* capture(from) : ""
         const finish = Effect.gen(function* () {
           if (changes) yield* apply(to, changes)
