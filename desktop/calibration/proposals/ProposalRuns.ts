@@ -5,11 +5,11 @@ import type { CreateWorkflowStep, WorkflowRunWithSteps, WorkflowSnapshot } from 
 import { sha256 } from "../../files/sha256.ts"
 import type { AgentSessionPort } from "../../lifecycle/agent/createAgentSessionPort.ts"
 import { withSession } from "../../lifecycle/agent/ensureSession.ts"
-import { AgentSessionWithoutCallError } from "../../lifecycle/agent/waitForSessionCompletion.ts"
 import { agentTurns } from "../../lifecycle/tools/agentTurns.ts"
 import { cancelRun } from "../../lifecycle/workflow/cancelRun.ts"
 import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import type { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
+import { knownFailure } from "../../lifecycle/workflow/VanteloWorkflowExecutionError.ts"
 import { WorkflowCoordinator } from "../../lifecycle/workflow/WorkflowCoordinator.ts"
 import type { WorkflowExecutionResult } from "../../lifecycle/workflow/WorkflowExecution.ts"
 import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
@@ -151,7 +151,7 @@ export class ProposalRuns {
     }))
     const run = { id: runId, projectId: project.id, routeId, routeVersion: 1, createdAt: this.#now(), steps: rows }
     await this.#coordinator.createRun(run)
-    const execute = () => this.#execute(runId, steps)
+    const execute = () => this.#execute(runId, steps, project)
     setImmediate(() => void this.#options.work.during(project.id, "editing", execute))
     const state = await this.#options.workflows.loadLatestRun(project.id)
     if (!state) throw new Error("Calibration Workflow was not persisted")
@@ -159,15 +159,15 @@ export class ProposalRuns {
   }
 
   /** A step that fails ends it. The later ones wait for the worker, or for another request. */
-  async #execute(runId: string, steps: readonly Step[]): Promise<void> {
+  async #execute(runId: string, steps: readonly Step[], project: ProjectSnapshot): Promise<void> {
     try {
-      for (const step of steps) await this.#run(runId, step)
+      for (const step of steps) await this.#run(runId, step, project)
     } catch (error) {
       this.#options.onError?.(error)
     }
   }
 
-  async #run(runId: string, { key: stepKey, work }: Step): Promise<void> {
+  async #run(runId: string, { key: stepKey, work }: Step, { projectPath }: ProjectSnapshot): Promise<void> {
     const { workflows, owner } = this.#options
     const held = { runId, stepKey, owner }
     const lease = () => ({
@@ -182,12 +182,9 @@ export class ProposalRuns {
     try {
       await workflows.completeStep({ ...held, outputDigest: sha256(await work()), completedAt: this.#now() })
     } catch (failure) {
-      await this.#coordinator.fail({
-        ...held,
-        attempt: claimed.attempt,
-        ...reasonOf(failure),
-        failedAt: this.#now(),
-      })
+      const { failureCode, message } = await knownFailure(failure, projectPath, "CALIBRATION_PROPOSAL_FAILED")
+      const reason = { attempt: claimed.attempt, failureCode, message, failedAt: this.#now() }
+      await this.#coordinator.fail({ ...held, ...reason })
       throw failure
     } finally {
       clearInterval(renewal)
@@ -277,14 +274,6 @@ export class ProposalRuns {
     if (!proposal) throw new Error("Calibration Proposal was not found")
     return proposal
   }
-}
-
-/** An agent that says why it can't do what it was asked for is heard. */
-const reasonOf = (failure: unknown) => {
-  const words = failure instanceof AgentSessionWithoutCallError && failure.words
-  if (words) return { failureCode: "AGENT_DECLINED", message: words }
-  const message = (failure instanceof Error && failure.message.trim()) || "Calibration Proposal failed"
-  return { failureCode: "CALIBRATION_PROPOSAL_FAILED", message: message.slice(0, 1000) }
 }
 
 const isProposalRun = ({ run }: WorkflowRunWithSteps) =>

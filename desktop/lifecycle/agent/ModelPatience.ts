@@ -1,6 +1,8 @@
 import { setTimeout as pause } from "node:timers/promises"
 import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
 import type { TurnLimits } from "../tools/agentTurns.ts"
+import { VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
+import { modelFailureCode } from "./agentFailures.ts"
 import type { SessionActivity } from "./TessaretSessionAdapter.ts"
 
 /** Between two looks at a session, in milliseconds. */
@@ -44,6 +46,7 @@ export const untilImpatient = async (
     await pause(interval, undefined, { ref: false, signal })
     // An engine that doesn't answer brings nothing either.
     const activity = await look().catch(() => undefined)
-    if (patience.isOver(activity?.modelFailure)) throw new Error("The model did not answer")
+    if (!patience.isOver(activity?.modelFailure)) continue
+    throw new VanteloWorkflowExecutionError(modelFailureCode(activity?.modelFailure), "The model did not answer")
   }
 }

@@ -156,8 +156,7 @@ it("a model that only talks is asked for its call once more, and then its words 
   const save = () => engine.adapter.prompt("ses_1", engine.path, "Save it", agentTurns.page)
   await save()
   expect(prompts).toEqual(["Save it", `${MISSING_CALL}\nSave it`])
-  const message = expect.stringContaining("ended before terminal Tool completed: vantelo_save_page")
-  await expect(save()).rejects.toMatchObject({ message, words: "I will" })
+  await expect(save()).rejects.toMatchObject({ failureCode: "AGENT_DECLINED", message: "I will" })
   expect(turns).toEqual([])
 })
 

@@ -1,32 +1,27 @@
 import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
+import { VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
+import { agentToolFailureCode, sessionFailureCode } from "./agentFailures.ts"
 import { LastReply } from "./LastReply.ts"
 
 /** The model's output limit cut its answer off before the tool that should have ended the turn was through. */
-export class AgentSessionOutputTruncatedError extends Error {
+export class AgentSessionOutputTruncatedError extends VanteloWorkflowExecutionError {
   override readonly name = "AgentSessionOutputTruncatedError"
-  readonly terminalTool: string
 
   constructor(terminalTool: string) {
-    super(`The model's output was cut off before ${terminalTool} completed`)
-    this.terminalTool = terminalTool
+    super("MODEL_OUTPUT_INVALID", `The model's output was cut off before ${terminalTool} completed`)
   }
 }
 
-/** The model has only said something. */
-export class AgentSessionWithoutCallError extends Error {
+/** The model has only said something. Its words are the reason, if there are any. */
+export class AgentSessionWithoutCallError extends VanteloWorkflowExecutionError {
   override readonly name = "AgentSessionWithoutCallError"
-  readonly words: string
 
   constructor(terminalTool: string, words: string) {
-    super(`Tessaret Session ended before terminal Tool completed: ${terminalTool}`)
-    this.words = words
+    super(words ? "AGENT_DECLINED" : "SESSION_DISCONNECTED", words || endedEarly(terminalTool))
   }
 }
 
-/** The model has called tools in vain as often as its turn allows. */
-export class AgentSessionFailedToolsError extends Error {
-  override readonly name = "AgentSessionFailedToolsError"
-}
+const endedEarly = (terminalTool: string) => `Tessaret Session ended before terminal Tool completed: ${terminalTool}`
 
 export interface BoundedTurn {
   readonly sessionId: string
@@ -48,33 +43,33 @@ export const waitForSessionCompletion = async (
     await turn.onEvent?.(event)
     if (judge(event)) return
   }
-  throw new Error("Tessaret event stream ended before the Session completed")
+  throw failed("SESSION_DISCONNECTED", "Tessaret event stream ended before the Session completed")
 }
 
+const failed = (failureCode: string, message: string) => new VanteloWorkflowExecutionError(failureCode, message)
+
 /** Answers whether the event ends the turn well, and throws when it ends it badly. */
-const createJudge = ({ terminalTool, maxToolFailures = Infinity }: BoundedTurn) => {
+const createJudge = ({ terminalTool = "", maxToolFailures = Infinity }: BoundedTurn) => {
   let failures = 0
   let started = false
   let hasCalled = false
   const reply = new LastReply()
-  let terminal: { readonly done: boolean; readonly error?: string } = { done: terminalTool === undefined }
+  let terminal: { readonly done: boolean; readonly error?: string } = { done: terminalTool === "" }
 
-  const failed = ({ tool, error }: Extract<AgentSessionEvent, { type: "tool.failed" }>) => {
+  const countFailure = ({ tool, error }: Extract<AgentSessionEvent, { type: "tool.failed" }>) => {
     if (tool === terminalTool && !terminal.done) terminal = { done: false, error }
     failures++
     if (failures < maxToolFailures) return
     const message = `Tessaret Session reached ${maxToolFailures} failed Tool attempts: ${tool}: ${error}`
-    throw new AgentSessionFailedToolsError(message)
+    throw failed(agentToolFailureCode(error), message)
   }
 
   const idle = () => {
     if (!started || terminal.done) return started
-    if (!hasCalled) throw new AgentSessionWithoutCallError(terminalTool ?? "", reply.words)
-    throw new Error(
-      terminal.error
-        ? `Tessaret Session terminal Tool failed: ${terminalTool}: ${terminal.error}`
-        : `Tessaret Session ended before terminal Tool completed: ${terminalTool}`,
-    )
+    if (!hasCalled) throw new AgentSessionWithoutCallError(terminalTool, reply.words)
+    const { error } = terminal
+    if (!error) throw failed("SESSION_DISCONNECTED", endedEarly(terminalTool))
+    throw failed(agentToolFailureCode(error), `Tessaret Session terminal Tool failed: ${terminalTool}: ${error}`)
   }
 
   return (event: AgentSessionEvent): boolean => {
@@ -83,14 +78,15 @@ const createJudge = ({ terminalTool, maxToolFailures = Infinity }: BoundedTurn) 
     if (event.type === "session.idle") return idle()
     if (event.type !== "session.created") started = true
     if (event.type === "tool.started" || event.type === "tool.failed") hasCalled = true
-    if (event.type === "session.error") throw new Error(event.error)
+    if (event.type === "session.error") throw failed(sessionFailureCode(event), event.error)
     if (event.type === "permission.requested") {
-      throw new Error(`Tessaret Session requires unsupported permission: ${event.permission}`)
+      const message = `Tessaret Session requires unsupported permission: ${event.permission}`
+      throw failed("REQUIRED_CONFIRMATION_MISSING", message)
     }
-    if (event.type === "tool.failed") failed(event)
+    if (event.type === "tool.failed") countFailure(event)
     if (event.type === "tool.completed" && event.tool === terminalTool) terminal = { done: true }
     if (event.type === "turn.completed" && event.finishReason === "length" && !terminal.done) {
-      throw new AgentSessionOutputTruncatedError(terminalTool ?? "")
+      throw new AgentSessionOutputTruncatedError(terminalTool)
     }
     return false
   }

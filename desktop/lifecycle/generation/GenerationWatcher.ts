@@ -15,11 +15,11 @@ import {
 } from "../tools/presentationTools.ts"
 import {
   agentToolFailureCode,
-  failureCodeIn,
   isRetryablePageFailure,
   modelFailureCode,
   sessionFailureCode,
-} from "./agentFailures.ts"
+} from "../agent/agentFailures.ts"
+import { knownFailure, VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
 import type { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
 import { isActive } from "./generationViews.ts"
 
@@ -299,6 +299,7 @@ export class GenerationWatcher {
 
   async #fail(failureCode: string, message: string): Promise<void> {
     const { projectId, projectPath } = this.#generation
-    await this.#options.workflowRuns.failInTime(projectId, await failureCodeIn(projectPath, failureCode), message)
+    const known = await knownFailure(new VanteloWorkflowExecutionError(failureCode, message), projectPath)
+    await this.#options.workflowRuns.failInTime(projectId, known.failureCode, message)
   }
 }

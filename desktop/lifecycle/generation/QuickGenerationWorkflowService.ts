@@ -28,7 +28,7 @@ import { bindingEvent } from "../project/projectEvents.ts"
 import { rebindProjectSession } from "../project/projectSession.ts"
 import { waysBack } from "../project/recoverInterruptedProjects.ts"
 import { type ProjectWork, WorkStopped } from "../workflow/ProjectWork.ts"
-import { VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
+import { knownFailure } from "../workflow/VanteloWorkflowExecutionError.ts"
 import { MISSING_CALL } from "../tools/missingCall.ts"
 import { agentTurns } from "../tools/agentTurns.ts"
 import {
@@ -39,7 +39,6 @@ import {
 } from "./beautifyDispatch.ts"
 import { digestOf } from "./digest.ts"
 import { drawOutlinePage } from "./drawPage.ts"
-import { failureCodeIn } from "./agentFailures.ts"
 import { GenerationWatcher } from "./GenerationWatcher.ts"
 import type { GenerationRouteId, GenerationWorkflowRunAdapter, PlannedStep } from "./GenerationWorkflowRunAdapter.ts"
 import { isActive } from "./generationViews.ts"
@@ -286,9 +285,9 @@ export class QuickGenerationWorkflowService {
     const activity = await workflowRuns
       .start(project, routeOf(project), totalPages, completedPages, dispatch?.route, { brief, drawnSince })
       .catch(async (failure: unknown) => {
-        const code = await failureCodeIn(project.projectPath, "INTERNAL_ERROR")
+        const { failureCode, message } = await knownFailure(failure, project.projectPath)
         // Its step may be claimed already, and nobody would do it.
-        void workflowRuns.failInTime(project.id, code, "Generation could not begin")
+        void workflowRuns.failInTime(project.id, failureCode, message)
         throw failure
       })
     // The workflow worker ends that step, and does it again if it has failed.
@@ -313,9 +312,8 @@ export class QuickGenerationWorkflowService {
     } catch (failure) {
       this.#endLive(project.id, live)
       if (failure instanceof WorkStopped) throw failure
-      const failed = failure instanceof VanteloWorkflowExecutionError ? failure.failureCode : "MODEL_NETWORK_ERROR"
-      const code = await failureCodeIn(project.projectPath, failed)
-      const reason = [project.id, code, "Agent Session prompt failed"] as const
+      const { failureCode, message } = await knownFailure(failure, project.projectPath, "MODEL_NETWORK_ERROR")
+      const reason = [project.id, failureCode, message] as const
       await workflowRuns.fail(...reason).catch(() => void workflowRuns.failInTime(...reason))
       throw failure
     }

@@ -1,8 +1,6 @@
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
-import { AgentSessionFailedToolsError } from "../agent/waitForSessionCompletion.ts"
 import type { BoundProject } from "../agent/ensureSession.ts"
-import { WorkStopped } from "../workflow/ProjectWork.ts"
 import { VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
 import { dispatchStandardGenerationStep, type StandardGenerationReader } from "./standardDispatch.ts"
 import {
@@ -20,9 +18,9 @@ export interface PageDrawing {
   readonly findArtifact: () => Promise<PageArtifact | undefined>
 }
 
-/** Has the agent draw one page, and answers the digest of its file. Failures have the codes that runs know. */
+/** Has the agent draw one page, and answers the digest of its file. */
 export const drawPage = async ({ ask, findArtifact }: PageDrawing): Promise<string> => {
-  await ask().catch((cause: unknown) => failing(codeOf(cause))(cause))
+  await ask()
   const artifact = await findArtifact()
   if (!artifact) throw new VanteloWorkflowExecutionError("ARTIFACT_DIGEST_MISMATCH")
   return artifact.outputDigest
@@ -76,12 +74,6 @@ const contextsOf = async (
 }
 
 const templateContextOf = (reader: StandardGenerationReader, project: ProjectSnapshot, pageType: string) =>
-  reader.loadTemplateContext?.(project, pageType).catch(failing("TEMPLATE_SOURCE_INVALID"))
-
-const codeOf = (failure: unknown) =>
-  failure instanceof AgentSessionFailedToolsError ? "MODEL_OUTPUT_INVALID" : "MODEL_NETWORK_ERROR"
-
-const failing = (code: string) => (cause: unknown) => {
-  if (cause instanceof WorkStopped) throw cause
-  throw new VanteloWorkflowExecutionError(code, cause)
-}
+  reader.loadTemplateContext?.(project, pageType).catch((cause: unknown) => {
+    throw new VanteloWorkflowExecutionError("TEMPLATE_SOURCE_INVALID", undefined, { cause })
+  })

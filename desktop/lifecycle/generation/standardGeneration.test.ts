@@ -7,6 +7,7 @@ import { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecov
 import { findProject } from "../../storage/SqliteProjectRepository.ts"
 import { outlineOf } from "../../storage/testing/exampleRecords.ts"
 import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
+import { AgentSessionWithoutCallError } from "../agent/waitForSessionCompletion.ts"
 import { ProjectWork } from "../workflow/ProjectWork.ts"
 import { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
 import { VanteloWorkflowWorker } from "../workflow/VanteloWorkflowWorker.ts"
@@ -207,6 +208,23 @@ it("a check that can't be left to the worker, since the disk is full, doesn't lo
   vi.spyOn(test.sessions, "prompt").mockImplementationOnce(async () => void claim.mockRejectedValueOnce(full))
   await expect(test.start()).rejects.toThrow(full)
   expect(await test.status()).toBe("RETRYABLE_FAILED")
+})
+
+it("why a page was not drawn is told in the agent's own words, whoever has asked for it", async () => {
+  using test = await open([])
+  const words = "The outline names no figures."
+  const prompt = vi.spyOn(test.sessions, "prompt")
+  const decline = () => prompt.mockRejectedValueOnce(new AgentSessionWithoutCallError("vantelo_save_page", words))
+  const told = async () => (await test.service.load(test.id)).workflow?.failure
+  decline()
+  await expect(test.start()).rejects.toThrow(words)
+  expect(await told()).toMatchObject({ code: "AGENT_DECLINED", words })
+  await test.worker.start()
+  await test.start()
+  decline()
+  await test.worker.reconcileOnce()
+  await vi.waitFor(async () => expect(await told()).toMatchObject({ code: "AGENT_DECLINED", words }))
+  await test.worker.close()
 })
 
 it("a page that is about to be asked for isn't drawn any more once its user has stopped the deck", async () => {

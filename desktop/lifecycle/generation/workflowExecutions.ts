@@ -8,7 +8,7 @@ import { type BoundProject, hasSession, withSession } from "../agent/ensureSessi
 import { agentTurns } from "../tools/agentTurns.ts"
 import { type ProjectWork, WorkStopped } from "../workflow/ProjectWork.ts"
 import type { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
-import { VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
+import { knownFailure, VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
 import type {
   WorkflowExecution,
   WorkflowExecutionPort,
@@ -41,9 +41,11 @@ export interface WorkflowExecutionsOptions {
 
 const calibrationRoutes: ReadonlySet<string> = new Set(["calibration-local", "deck-calibration"])
 
-const failing = (code: string) => (cause: unknown) => {
-  throw new VanteloWorkflowExecutionError(code, cause)
-}
+/** Gives whatever goes wrong with a step its code. A step that its user has stopped has not failed. */
+const withKnownFailures = (folder: string, otherwise: string, step: Promise<WorkflowExecutionResult>) =>
+  step.catch(async (failure: unknown) => {
+    throw failure instanceof WorkStopped ? failure : await knownFailure(failure, folder, otherwise)
+  })
 
 /** How the workflow worker does the steps that nobody else is doing any more. */
 export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): WorkflowExecutionPort => {
@@ -74,12 +76,15 @@ export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): Wo
     const { calibration } = options
     if (calibrationRoutes.has(state.run.routeId) && calibration) {
       const edit = () => requireWanted(state.run).then(() => calibration(state.run, step, project))
-      return { close: () => {}, isWorking, completion: work.during(project.id, "editing", edit) }
+      const completion = work.during(project.id, "editing", edit)
+      const told = withKnownFailures(project.projectPath, "CALIBRATION_PROPOSAL_FAILED", completion)
+      return { close: () => {}, isWorking, completion: told }
     }
     const subscription = await onceAnswered(() => sessions.events(project.projectPath))
     const execute = executionOf(state.run, step, project, options)
     const draw = execute && (() => requireWanted(state.run).then(execute))
-    const completion = draw && work.during(project.id, "drawing", draw)
+    const completion =
+      draw && withKnownFailures(project.projectPath, "MODEL_NETWORK_ERROR", work.during(project.id, "drawing", draw))
     const execution: WorkflowExecution = {
       close: () => {
         subscription.close()
@@ -98,7 +103,9 @@ export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): Wo
     validateCheckpoint: async ({ projectId }) => {
       const project = await recovery.load(projectId)
       if (!project) throw new VanteloWorkflowExecutionError("ARTIFACT_DIGEST_MISMATCH")
-      await recovery.validateCheckpoint(project).catch(failing("ARTIFACT_DIGEST_MISMATCH"))
+      await recovery.validateCheckpoint(project).catch((cause: unknown) => {
+        throw new VanteloWorkflowExecutionError("ARTIFACT_DIGEST_MISMATCH", undefined, { cause })
+      })
     },
     sessionValid: async ({ projectId }) => {
       const project = await recovery.load(projectId)
@@ -146,8 +153,7 @@ const checkQuality = async (
   { quality, sessions }: WorkflowExecutionsOptions,
 ): Promise<WorkflowExecutionResult> => {
   const before = (await quality.load(id))?.run?.id
-  const turn = agentTurns.qualityCheck
-  await sessions.prompt(sessionId, projectPath, QUALITY_PROMPT, turn).catch(failing("MODEL_NETWORK_ERROR"))
+  await sessions.prompt(sessionId, projectPath, QUALITY_PROMPT, agentTurns.qualityCheck)
   const run = (await quality.load(id))?.run
   if (!run || run.id === before) throw new VanteloWorkflowExecutionError("ARTIFACT_DIGEST_MISMATCH")
   return { outputDigest: digestOf([run.id, run.status, run.sourceDigest ?? null]), terminateRun: true }

@@ -1,10 +1,28 @@
-/** The step could not be done, for a reason that has a code, and with it a way forward. */
+import { hasNoRoom } from "../../files/hasNoRoom.ts"
+import { isDiskFull } from "../../files/isDiskFull.ts"
+
+/** Something could not be done, for a reason that has a code, and with it a way forward. */
 export class VanteloWorkflowExecutionError extends Error {
-  override readonly name = "VanteloWorkflowExecutionError"
+  override readonly name: string = "VanteloWorkflowExecutionError"
   readonly failureCode: string
 
-  constructor(failureCode: string, cause?: unknown) {
-    super("Workflow step execution failed", cause === undefined ? undefined : { cause })
+  constructor(failureCode: string, message = "Workflow step execution failed", options?: ErrorOptions) {
+    super(message, options)
     this.failureCode = failureCode
   }
+}
+
+/**
+ * What a run tells of a failure in the folder of its project: every workflow asks here. On a full disk all kinds of things go
+ * wrong, and few of them say why.
+ */
+export const knownFailure = async (
+  failure: unknown,
+  folder: string,
+  otherwise = "INTERNAL_ERROR",
+): Promise<VanteloWorkflowExecutionError> => {
+  const message = (failure instanceof Error && failure.message.trim()) || undefined
+  const named = (code: string) => new VanteloWorkflowExecutionError(code, message, { cause: failure })
+  if (isDiskFull(failure) || (await hasNoRoom(folder))) return named("DISK_FULL")
+  return failure instanceof VanteloWorkflowExecutionError ? failure : named(otherwise)
 }

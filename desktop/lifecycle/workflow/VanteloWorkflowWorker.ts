@@ -227,10 +227,10 @@ export class VanteloWorkflowWorker {
   }
 
   async #recordFailure(run: LiveExecution["run"], step: WorkflowStepRecord, error: unknown): Promise<void> {
-    const failureCode = error instanceof VanteloWorkflowExecutionError ? error.failureCode : "INTERNAL_ERROR"
+    const { failureCode, message } =
+      error instanceof VanteloWorkflowExecutionError ? error : new VanteloWorkflowExecutionError("INTERNAL_ERROR")
     this.#warn("workflow.execution.failed", error, failureCode)
     this.#telemetry(lifecycleOf("run-failed", run, step, { failureCode }))
-    const message = "Workflow step execution failed"
     const attempt = { runId: run.id, stepKey: step.stepKey, owner: this.#owner, attempt: step.attempt }
     await this.#quietly("workflow.failure.persist.failed", async () => {
       await this.#coordinator.fail({ ...attempt, failureCode, message, failedAt: this.#now() })

@@ -4,6 +4,7 @@ import type { NativeFillPlan, NativeFillWorkspace } from "@vantelo/contracts/nat
 import { describe, expect, it } from "vitest"
 import { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
+import { VanteloWorkflowExecutionError } from "../../lifecycle/workflow/VanteloWorkflowExecutionError.ts"
 import { LocalNativeFillArtifactStore } from "../../storage/documents/LocalNativeFillArtifactStore.ts"
 import { LocalNativeFillProjectPersistence } from "../../storage/LocalNativeFillProjectPersistence.ts"
 import { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
@@ -13,7 +14,6 @@ import { checkNativeEditPlan } from "../native-edit/checkNativeEditPlan.ts"
 import type { DazUrezidNativeFillAdapter } from "../native-edit/DazUrezidNativeFillAdapter.ts"
 import { UnusableDeck } from "../native-edit/NativeEditAdapter.ts"
 import { exampleLibrary, exampleValidation, plannedSlide, planOf } from "../testing/exampleFill.ts"
-import { NativeFillFailure } from "./NativeFillFailure.ts"
 import { NativeFillService } from "./NativeFillService.ts"
 import { NativeFillSourceService } from "./NativeFillSourceService.ts"
 import { NativeFillWorkflowRun } from "./NativeFillWorkflowRun.ts"
@@ -196,7 +196,7 @@ describe("a deck with new content", () => {
   it("comes back to its files when it can't be planned, says why, and is planned without what was wrong", async () => {
     using fill = await open()
     const unreadable = async () => {
-      throw new NativeFillFailure("DOCUMENT_UNREADABLE", "Report.md")
+      throw new VanteloWorkflowExecutionError("DOCUMENT_UNREADABLE", "Report.md")
     }
     const troubled = fill.application({ plan: unreadable })
     await expect(troubled.start()).rejects.toThrow("Report.md")

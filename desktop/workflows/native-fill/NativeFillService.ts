@@ -11,13 +11,13 @@ import { digestOf } from "../../lifecycle/generation/digest.ts"
 import { moveProject } from "../../lifecycle/project/moveProject.ts"
 import type { FailureDetails, TransitionTrigger } from "../../lifecycle/project/projectTransition.ts"
 import type { ProjectWork, Task } from "../../lifecycle/workflow/ProjectWork.ts"
+import { knownFailure } from "../../lifecycle/workflow/VanteloWorkflowExecutionError.ts"
 import type { LocalNativeFillArtifactStore } from "../../storage/documents/LocalNativeFillArtifactStore.ts"
 import { isSameRecord } from "../../storage/documents/planRevision.ts"
 import type { LocalNativeFillProjectPersistence } from "../../storage/LocalNativeFillProjectPersistence.ts"
 import type { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
 import type { DazUrezidNativeFillAdapter } from "../native-edit/DazUrezidNativeFillAdapter.ts"
 import { PlanBlocked, StaleRevision } from "../PlanFailures.ts"
-import { failureCodeOf } from "./NativeFillFailure.ts"
 import type { NativeFillRouteInput } from "./nativeFillRoute.ts"
 import type { NativeFillWorkflowRun } from "./NativeFillWorkflowRun.ts"
 import { requireFillProject } from "./requireFillProject.ts"
@@ -294,12 +294,12 @@ export class NativeFillService {
   }
 
   /** Does the work, and leads the project back to its user when that fails. */
-  async #orBack({ id }: ProjectSnapshot, work: () => Promise<void>): Promise<void> {
+  async #orBack({ id, projectPath }: ProjectSnapshot, work: () => Promise<void>): Promise<void> {
     try {
       await work()
     } catch (failure) {
-      const message = (failure instanceof Error && failure.message.trim()) || "Native fill failed"
-      await this.#options.workflow.fail(id, failureCodeOf(failure), message).catch(() => {})
+      const { failureCode, message } = await knownFailure(failure, projectPath, "NATIVE_FILL_FAILED")
+      await this.#options.workflow.fail(id, failureCode, message).catch(() => {})
       const project = await this.#options.projects.loadProject(id)
       if (project && project.deletedAt === undefined) await this.#leadBack(project, message)
       throw failure

@@ -8,19 +8,14 @@ import { decodeText } from "../../files/decodeText.ts"
 import { isInside } from "../../files/paths.ts"
 import type { AgentSessionObserver, AgentSessionPort } from "../../lifecycle/agent/createAgentSessionPort.ts"
 import { type BoundProject, withNewSession } from "../../lifecycle/agent/ensureSession.ts"
-import { LastReply } from "../../lifecycle/agent/LastReply.ts"
-import {
-  AgentSessionOutputTruncatedError,
-  AgentSessionWithoutCallError,
-} from "../../lifecycle/agent/waitForSessionCompletion.ts"
-import { sessionFailureCode } from "../../lifecycle/generation/agentFailures.ts"
+import { AgentSessionOutputTruncatedError } from "../../lifecycle/agent/waitForSessionCompletion.ts"
 import { agentTurns } from "../../lifecycle/tools/agentTurns.ts"
 import { VANTELO_SAVE_FILL_PLAN_TOOL } from "../../lifecycle/tools/presentationTools.ts"
+import { VanteloWorkflowExecutionError } from "../../lifecycle/workflow/VanteloWorkflowExecutionError.ts"
 import type { FixedDocumentSourceParser } from "../../runtime/documents/FixedDocumentSourceParser.ts"
 import { SourceParserError } from "../../runtime/documents/SourceParserError.ts"
 import type { LocalNativeFillArtifactStore } from "../../storage/documents/LocalNativeFillArtifactStore.ts"
 import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
-import { NativeFillFailure } from "./NativeFillFailure.ts"
 import { type ContentUnderstanding, leastTokensOf, nativeFillPrompt } from "./nativeFillPrompt.ts"
 
 export interface NativeFillAgentOptions {
@@ -100,9 +95,8 @@ export class VanteloNativeFillAgent {
         if (!(failure instanceof AgentSessionOutputTruncatedError)) throw failure
         requireWanted(signal)
         project = await this.#bind(id)
-        await this.#prompt(project, promptWith(true), onProgress).catch((again: unknown) => {
-          throw again instanceof AgentSessionOutputTruncatedError ? cutOff(again) : again
-        })
+        // A model that can't write so much at once won't do better the next time.
+        await this.#prompt(project, promptWith(true), onProgress)
       }
       await aborting
       requireWanted(signal)
@@ -123,11 +117,9 @@ export class VanteloNativeFillAgent {
   }
 
   async #prompt({ sessionId, projectPath }: BoundProject, text: string, onProgress: OnProgress): Promise<void> {
-    let refusal: NativeFillFailure | undefined
-    const reply = new LastReply()
+    let refusal: Error | undefined
     const onEvent = async (event: AgentSessionEvent) => {
       this.#tell(event)
-      reply.heard(event)
       refusal ??= refusalOf(event)
       if (event.type === "session.compacted") throw refusal
       if (event.type === "tool.completed" && event.tool === VANTELO_SAVE_FILL_PLAN_TOOL) await onProgress(1, 1)
@@ -135,8 +127,7 @@ export class VanteloNativeFillAgent {
     await this.#options.sessions
       .prompt(sessionId, projectPath, text, { ...agentTurns.fillPlan, onEvent })
       .catch((failure: unknown) => {
-        const hasDeclined = failure instanceof AgentSessionWithoutCallError && reply.words !== ""
-        throw refusal ?? (hasDeclined ? new NativeFillFailure("AGENT_DECLINED", reply.words) : failure)
+        throw refusal ?? failure
       })
   }
 
@@ -159,23 +150,22 @@ export class VanteloNativeFillAgent {
     }
     const parsed = await parser.parse({ projectPath, sourceId, sourcePath, kind, signal }).catch((cause: unknown) => {
       requireWanted(signal)
-      throw cause instanceof SourceParserError ? new NativeFillFailure("DOCUMENT_UNREADABLE", name, { cause }) : cause
+      throw cause instanceof SourceParserError
+        ? new VanteloWorkflowExecutionError("DOCUMENT_UNREADABLE", name, { cause })
+        : cause
     })
     return readProjectText(projectPath, parsed.conversionPath)
   }
 }
 
-const tooLong = (message: string, cause?: unknown) => new NativeFillFailure("CONTENT_TOO_LONG", message, { cause })
+const tooLong = (message: string) => new VanteloWorkflowExecutionError("CONTENT_TOO_LONG", message)
 
-/** A model that can't write so much at once won't do better the next time. */
-const cutOff = (cause: Error) => new NativeFillFailure("MODEL_OUTPUT_INVALID", cause.message, { cause })
-
-/** What the engine tells when the model won't answer. It sums up a prompt that was too long, and the documents are gone. */
-const refusalOf = (event: AgentSessionEvent): NativeFillFailure | undefined => {
+/** What the engine tells of a prompt that was too long: it sums it up, and the documents are gone. */
+const refusalOf = (event: AgentSessionEvent): Error | undefined => {
   if (event.type === "session.compacted") return tooLong("The model could not read all materials")
-  if (event.type !== "session.error") return undefined
-  if (/too large to compact|context length|context window/i.test(event.error)) return tooLong(event.error)
-  return new NativeFillFailure(sessionFailureCode(event), event.error)
+  const isTooLong =
+    event.type === "session.error" && /too large to compact|context length|context window/i.test(event.error)
+  return isTooLong ? tooLong(event.error) : undefined
 }
 
 const requireWanted = ({ aborted }: AbortSignal) => {

@@ -1,5 +1,4 @@
 import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
-import { hasNoRoom } from "../../files/hasNoRoom.ts"
 import { INVALID_ARGUMENTS, NOT_YET, PAGE_COMPATIBILITY, VANTELO_SAVE_PAGE_TOOL } from "../tools/presentationTools.ts"
 
 type ToolFailure = Extract<AgentSessionEvent, { type: "tool.failed" }>
@@ -38,7 +37,3 @@ export const sessionFailureCode = ({ modelRefused, error }: SessionFailure): str
 /** Why a model was given up that the engine had asked again and again. */
 export const modelFailureCode = (message = ""): string =>
   /too many requests|rate.?limit|\b429\b/i.test(message) ? "MODEL_RATE_LIMITED" : "MODEL_NETWORK_ERROR"
-
-/** On a full disk all kinds of things go wrong, and few of them say why. */
-export const failureCodeIn = async (folder: string, failureCode: string): Promise<string> =>
-  (await hasNoRoom(folder)) ? "DISK_FULL" : failureCode
