@@ -1,8 +1,11 @@
+/** A promise about speed or size. */
+export type Benchmark = Comparison | Amount
+
 /**
- * A promise about speed or size, kept as a ratio: the cost of our way beside a yardstick measured in the same run, so
- * that it holds on a slow machine as on a fast one.
+ * The cost of our way beside a yardstick measured in the same run, so that the promise holds on a slow machine as on a
+ * fast one.
  */
-export interface Benchmark {
+export interface Comparison {
   /** What is measured, as a person would ask for it: "20 pages to a deck". */
   readonly name: string
   /** What it is held against: "starting the interpreter and importing lxml". */
@@ -17,6 +20,15 @@ export interface Measurement {
   readonly cost: number
   readonly yardstick: number
   readonly unit?: "ms" | "kB"
+}
+
+/** What people wait for, or what their machine must have to spare: only the amount itself counts. */
+export interface Amount {
+  readonly name: string
+  readonly unit: "s" | "MB"
+  /** The highest amount that we accept. */
+  readonly most: number
+  readonly measure: () => Promise<number>
 }
 
 /** The median time of several runs in milliseconds: a single slow run doesn't count. */

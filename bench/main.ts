@@ -2,7 +2,7 @@
 import { globSync } from "node:fs"
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
-import type { Benchmark, Measurement } from "./Benchmark.ts"
+import type { Amount, Benchmark, Comparison, Measurement } from "./Benchmark.ts"
 
 const root = fileURLToPath(new URL("..", import.meta.url))
 const wanted = process.argv[2] ?? ""
@@ -14,7 +14,8 @@ const load = async (file: string): Promise<ReadonlyArray<readonly [string, Bench
 
 const figure = (value: number, { unit = "ms" }: Measurement) => `${value.toFixed(value < 10 ? 2 : 0)} ${unit}`
 
-const report = ({ name, yardstick, limit }: Benchmark, measured: Measurement) => {
+const reportComparison = async ({ name, yardstick, limit, measure }: Comparison) => {
+  const measured = await measure()
   const ratio = measured.cost / measured.yardstick
   const kept = limit === undefined || ratio <= limit
   const bound = limit === undefined ? "" : ` (at most ${limit})`
@@ -24,6 +25,16 @@ const report = ({ name, yardstick, limit }: Benchmark, measured: Measurement) =>
   )
   return kept
 }
+
+const reportAmount = async ({ name, unit, most, measure }: Amount) => {
+  const amount = await measure()
+  const kept = amount <= most
+  console.log(`${kept ? " " : "✗"} ${`${amount.toFixed(1)} ${unit}`.padStart(8)} (at most ${most} ${unit})  ${name}`)
+  return kept
+}
+
+/** Measures, and tells whether the promise was kept. */
+const report = (benchmark: Benchmark) => ("most" in benchmark ? reportAmount(benchmark) : reportComparison(benchmark))
 
 const files = globSync("**/*.bench.ts", { cwd: root, exclude: (path) => path.includes("node_modules") })
 const all = (await Promise.all(files.toSorted().map(load))).flat()
@@ -35,7 +46,7 @@ if (chosen.length === 0) {
 
 let broken = 0
 for (const [, benchmark] of chosen) {
-  if (!report(benchmark, await benchmark.measure())) broken++
+  if (!(await report(benchmark))) broken++
 }
 if (broken > 0) console.error(`${broken} of ${chosen.length} limits broken`)
 process.exit(broken > 0 ? 1 : 0)

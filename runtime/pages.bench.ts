@@ -27,23 +27,26 @@ const projectOf = (pages: number) => {
   return project
 }
 
-const measure = (pages: number, runs: number) => async () => {
+const exportTime = async (pages: number, runs: number) => {
   const [script] = globSync("daz-urezid/*/skills/*/scripts/svg_to_pptx.py", { cwd: folder })
   const project = projectOf(pages)
   try {
     const words = [join(folder, script ?? ""), project, "--quick-generate", "-o", join(project, "deck.pptx")]
-    return {
-      cost: await medianTime(runs, () => runPython(...words)),
-      yardstick: await medianTime(7, () => runPython("-c", "import lxml.etree")),
-    }
+    return await medianTime(runs, () => runPython(...words))
   } finally {
     rmSync(project, { recursive: true, force: true })
   }
 }
 
-const yardstick = "starting the interpreter and importing lxml"
-
 export const benchmarks: Benchmark[] = [
-  { name: "20 pages to a deck", yardstick, limit: 9, measure: measure(20, 5) },
-  { name: "200 pages to a deck", yardstick, limit: 40, measure: measure(200, 3) },
+  {
+    name: "20 pages to a deck",
+    yardstick: "starting the interpreter and importing lxml",
+    limit: 9,
+    measure: async () => ({
+      cost: await exportTime(20, 5),
+      yardstick: await medianTime(7, () => runPython("-c", "import lxml.etree")),
+    }),
+  },
+  { name: "200 pages to a deck", unit: "s", most: 2.5, measure: async () => (await exportTime(200, 3)) / 1000 },
 ]

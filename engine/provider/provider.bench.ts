@@ -101,7 +101,7 @@ export const benchmarks: ReadonlyArray<Benchmark> = [
   {
     name: "one streamed answer through the engine's model layer",
     yardstick: "the same through the bare model SDK",
-    limit: 1.5,
+    limit: 1.05,
     measure,
   },
 ]

@@ -58,7 +58,7 @@ export const benchmarks: Benchmark[] = [
   {
     name: "from the click on the installed application to the first frame of its window",
     yardstick: "the bare browser showing a blank page",
-    limit: 2.2,
+    limit: 1.3,
     measure: () =>
       withInstalled((launcher, folder) =>
         compare(
@@ -69,9 +69,8 @@ export const benchmarks: Benchmark[] = [
   },
   {
     name: "the installed engine's own memory with one folder",
-    yardstick: "the 70 MB that it may have",
-    limit: 1,
-    measure: () =>
-      withInstalled(async (launcher) => ({ cost: await engineMemory(launcher), yardstick: 70 * 1024, unit: "kB" })),
+    unit: "MB",
+    most: 70,
+    measure: () => withInstalled(async (launcher) => (await engineMemory(launcher)) / 1024),
   },
 ]

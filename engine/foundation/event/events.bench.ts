@@ -106,7 +106,7 @@ export const benchmarks: Benchmark[] = [
   {
     name: "1,000 durable events with a projector",
     yardstick: "bare inserts of the same rows",
-    limit: 3,
+    limit: 2,
     measure: () => withEvents((run, file) => withEvents((_, copy) => compareCommits(run, file, copy))),
   },
   {
