@@ -231,7 +231,8 @@ export const vanteloExportTaskResponseSchema = strictResponseOf(
   vanteloExportErrorResponseSchema,
 )
 
-const commandErrors = [
+/** Those of whatever writes a deck to a place that its user has chosen. */
+export const exportErrors = [
   "INVALID_REQUEST",
   "PROJECT_NOT_FOUND",
   "DISK_FULL",
@@ -245,13 +246,13 @@ export const exportChannels = {
     "vantelo:workspace:export-presentation",
     () => vanteloExportPresentationRequestSchema,
     () => vanteloExportCommandResponseSchema,
-    commandErrors,
+    exportErrors,
   ),
   exportStart: channel(
     "vantelo:workspace:export-start",
     () => vanteloExportPresentationRequestSchema,
     () => vanteloExportTaskResponseSchema,
-    commandErrors,
+    exportErrors,
   ),
   exportTask: channel(
     "vantelo:workspace:export-task",
@@ -269,18 +270,18 @@ export const exportChannels = {
     "vantelo:workspace:export-save-as",
     () => vanteloExportVersionRequestSchema,
     () => vanteloExportActionResponseSchema,
-    commandErrors,
+    exportErrors,
   ),
   exportOpen: channel(
     "vantelo:workspace:export-open",
     () => vanteloExportVersionRequestSchema,
     () => vanteloExportActionResponseSchema,
-    commandErrors,
+    exportErrors,
   ),
   exportReveal: channel(
     "vantelo:workspace:export-reveal",
     () => vanteloExportVersionRequestSchema,
     () => vanteloExportActionResponseSchema,
-    commandErrors,
+    exportErrors,
   ),
 }

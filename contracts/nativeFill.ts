@@ -11,7 +11,7 @@ import {
   uuidSchema,
 } from "./conventions.ts"
 import { strictResponseOf } from "./envelope.ts"
-import { vanteloExportActionResponseSchema } from "./export.ts"
+import { exportErrors, vanteloExportActionResponseSchema } from "./export.ts"
 import { nativeEditExportReceiptSchema, nativeEditRoundtripWorkspaceSchema } from "./nativeEdit.ts"
 import {
   planCommandRequestSchema,
@@ -333,6 +333,6 @@ export const nativeFillChannels = {
     "vantelo:workspace:native-fill-save-as",
     () => vanteloNativeFillSaveAsRequestSchema,
     () => vanteloExportActionResponseSchema,
-    ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "WORKSPACE_COMMAND_FAILED"],
+    exportErrors,
   ),
 }

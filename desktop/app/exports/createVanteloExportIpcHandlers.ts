@@ -8,7 +8,6 @@ import {
   projectFailureCode,
   type ReportFailure,
 } from "../channels/answering.ts"
-import { nativeFillFailureCode } from "../workspaces/planFailures.ts"
 import { deliveryFailureCode, ExportTasks } from "./ExportTasks.ts"
 import type { ProjectExports } from "./ProjectExports.ts"
 
@@ -68,14 +67,10 @@ export const createVanteloExportIpcHandlers = (
       await exports.revealExportVersion(projectId, exportId)
       return { delivery: { status: "REVEALED" as const } }
     }),
-    nativeFillSaveAs: answering(report, nativeFillFailureCode)(
-      channels.nativeFillSaveAs,
-      "saveNativeFillAs",
-      async ({ projectId }, window) => ({
-        delivery: await save(window, await exports.prepareNativeFillDelivery(projectId), (destination) =>
-          exports.saveNativeFillAs(projectId, destination),
-        ),
-      }),
-    ),
+    nativeFillSaveAs: answer(channels.nativeFillSaveAs, "saveNativeFillAs", async ({ projectId }, window) => ({
+      delivery: await save(window, await exports.prepareNativeFillDelivery(projectId), (destination) =>
+        exports.saveNativeFillAs(projectId, destination),
+      ),
+    })),
   }
 }

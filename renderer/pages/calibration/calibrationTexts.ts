@@ -1,6 +1,7 @@
 import type { CalibrationProposal, DeliveryCalibrationWorkspace } from "@vantelo/contracts/calibration"
 import { fillText } from "../../localisation/fillText.ts"
 import { translateRecordKey, type VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { exportObstacle } from "../shared/exportObstacle.ts"
 
 export type CalibrationPage = DeliveryCalibrationWorkspace["pages"][number]
 
@@ -9,14 +10,8 @@ const pending: ReadonlySet<CalibrationProposal["status"]> = new Set(["RUNNING", 
 export const isPendingProposal = (proposal: CalibrationProposal | undefined): boolean =>
   proposal !== undefined && pending.has(proposal.status)
 
-const obstacles = ["DISK_FULL", "DESTINATION_BLOCKED"] as const
-
 /** Why an export has failed, as far as its user can do something about it. */
 export const exportFailure = (code: string | undefined) => (code === "WORDS_LOST" ? code : exportObstacle(code))
-
-/** What kept a file from its place, if the user can do something about it. */
-export const exportObstacle = (code: string | undefined): (typeof obstacles)[number] | undefined =>
-  obstacles.find((known) => known === code)
 
 /** Whether the agent couldn't do what it was asked for: the user may ask again. */
 export const isGivenUp = ({ proposal, activity }: DeliveryCalibrationWorkspace): boolean =>
