@@ -9,6 +9,7 @@ const texts = {
     noFolder: "There is no such folder",
     noFile: "There is no such file",
     isFolder: "This is a folder: add the file's name",
+    otherKind: "Only these kinds of files fit here:",
   },
   zh: {
     ok: "确定",
@@ -19,6 +20,7 @@ const texts = {
     noFolder: "没有这个文件夹",
     noFile: "没有这个文件",
     isFolder: "这是一个文件夹，请加上文件名",
+    otherKind: "此处只能使用以下类型的文件：",
   },
 } as const
 

@@ -4,6 +4,7 @@ import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { homedir } from "node:os"
 import { join } from "node:path"
+import { fileURLToPath } from "node:url"
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { descendantsOf } from "../process/processTree.ts"
@@ -237,20 +238,24 @@ test("a message box answers with the button, and with the one for cancelling whe
   expect(await ask((box) => box.close())).toBe(2)
 })
 
+/** The next window with a question. */
+const nextBox = async () => {
+  const box = await page.context().waitForEvent("page")
+  await box.waitForSelector("form, main")
+  return box
+}
+
+/** Types a path, and answers the box that comes then. */
+const typePath = async (box: Page, path: string) => {
+  await box.fill("[name=path]", path)
+  const next = nextBox()
+  next.catch(() => undefined)
+  await box.click(".default").catch(() => undefined)
+  return next
+}
+
 test("without a system dialog the user types the path, and a wrong one is asked for again", async () => {
-  const dialog = async () => {
-    const box = await page.context().waitForEvent("page")
-    await box.waitForSelector("form, main")
-    return box
-  }
-  const type = async (box: Page, path: string) => {
-    await box.fill("[name=path]", path)
-    const next = dialog()
-    next.catch(() => undefined)
-    await box.click(".default").catch(() => undefined)
-    return next
-  }
-  const opened = dialog()
+  const opened = nextBox()
   const answer = call(page, "saveFile", { title: "Save the deck", defaultPath: "deck.pptx" })
   const first = await opened
   expect(await first.inputValue("[name=path]")).toBe(join(homedir(), "deck.pptx"))
@@ -259,18 +264,31 @@ test("without a system dialog the user types the path, and a wrong one is asked 
   await first.click("[name=path]", { button: "right" })
   await first.getByRole("menuitem", { name: "Cut" }).click()
   await until(async () => (await first.inputValue("[name=path]")) === "")
-  const again = await type(first, "~/no/such/folder/deck.pptx")
+  const again = await typePath(first, "~/no/such/folder/deck.pptx")
   expect(await again.textContent("output")).toBe("There is no such folder")
-  const nameless = await type(again, application.folder)
+  const nameless = await typePath(again, application.folder)
   expect(await nameless.textContent("output")).toBe("This is a folder: add the file's name")
   const existing = join(application.folder, "instance.lock")
-  const question = await type(nameless, existing)
+  const question = await typePath(nameless, existing)
   expect(await question.textContent("main")).toContain(existing)
   void question
     .getByRole("button", { name: "Replace" })
     .click()
     .catch(() => undefined)
   expect(await answer).toBe(existing)
+})
+
+test("where the user types paths, a file of another kind is refused with those that fit", async () => {
+  const opened = nextBox()
+  const filters = [{ name: "Documents", extensions: ["lock", "pdf"] }]
+  const answer = call(page, "openFiles", { title: "Add documents", multiple: true, filters })
+  const again = await typePath(await opened, fileURLToPath(import.meta.url))
+  expect(await again.textContent("output")).toBe("Only these kinds of files fit here: lock, pdf")
+  const fitting = join(application.folder, "instance.lock")
+  await again.fill("[name=path]", fitting)
+  // The box may be gone before the click is confirmed.
+  await again.click(".default").catch(() => undefined)
+  expect(await answer).toEqual([fitting])
 })
 
 test("pages reach servers and web sockets on the loopback interface", async () => {

@@ -1,6 +1,6 @@
 import { existsSync, statSync } from "node:fs"
 import { homedir } from "node:os"
-import { dirname, resolve } from "node:path"
+import { dirname, extname, resolve } from "node:path"
 import type { HostTexts } from "../hostTexts.ts"
 import type { HostWindow } from "../port/HostWindow.ts"
 import type { FileAnswer, FileQuestion } from "../system/askForFiles.ts"
@@ -22,9 +22,8 @@ export const pathDialog = async (
       .split("\n")
       .filter((line) => line.trim() !== "")
       .map(wholePath)
-    const found = problemOf(question, paths)
-    problem = found ? texts[found] : ""
-    if (!found && (await mayReplace(windows, texts, owner, question, paths))) return paths
+    problem = problemOf(question, paths, texts)
+    if (!problem && (await mayReplace(windows, texts, owner, question, paths))) return paths
   }
   return undefined
 }
@@ -34,13 +33,17 @@ const wholePath = (path: string): string => resolve(homedir(), path.replace(/^~(
 
 const isFolder = (path: string): boolean => existsSync(path) && statSync(path).isDirectory()
 
-const problemOf = ({ kind }: FileQuestion, paths: readonly string[]): keyof HostTexts | undefined => {
-  if (paths.length === 0) return "pathMissing"
-  if (kind === "save" && !paths.every((path) => existsSync(dirname(path)))) return "noFolder"
-  if (kind === "save") return paths.some(isFolder) ? "isFolder" : undefined
+const problemOf = ({ kind, filters }: FileQuestion, paths: readonly string[], texts: HostTexts): string => {
+  if (paths.length === 0) return texts.pathMissing
+  if (kind === "save" && !paths.every((path) => existsSync(dirname(path)))) return texts.noFolder
+  if (kind === "save") return paths.some(isFolder) ? texts.isFolder : ""
   const fits = (path: string) => existsSync(path) && isFolder(path) === (kind === "folders")
-  if (paths.every(fits)) return undefined
-  return kind === "folders" ? "noFolder" : "noFile"
+  if (!paths.every(fits)) return kind === "folders" ? texts.noFolder : texts.noFile
+  const endings = filters.flatMap(({ extensions }) => extensions)
+  const isOfKind = (path: string) => endings.includes(extname(path).slice(1).toLowerCase())
+  return endings.length === 0 || endings.includes("*") || paths.every(isOfKind)
+    ? ""
+    : `${texts.otherKind} ${endings.join(", ")}`
 }
 
 const mayReplace = async (
