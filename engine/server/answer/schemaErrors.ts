@@ -11,6 +11,10 @@ export const truncateReason = (reason: string): string => {
   return more > 0 ? `${reason.slice(0, REASON_LIMIT)}... (${more} more chars)` : reason
 }
 
+/** What the older routes answer to a request that its sender has to change. */
+export const badRequest = (message: string, kind: string) =>
+  HttpServerResponse.jsonUnsafe({ name: "BadRequest", data: { message, kind } }, { status: 400 })
+
 export class SchemaErrorMiddleware extends HttpApiMiddleware.Service<SchemaErrorMiddleware>()(
   "@tessaret/HttpApiSchemaError",
   { error: InvalidRequestError },
@@ -22,6 +26,6 @@ export const schemaErrorLayer = HttpApiMiddleware.layerSchemaErrorTransform(
     const message = truncateReason(cause.message)
     yield* Effect.logWarning("schema rejection", { kind, reason: message })
     if (group.identifier.startsWith("server.")) return yield* new InvalidRequestError({ message, kind })
-    return HttpServerResponse.jsonUnsafe({ name: "BadRequest", data: { message, kind } }, { status: 400 })
+    return badRequest(message, kind)
   }),
 )

@@ -5,14 +5,15 @@ import * as HttpApiMiddleware from "effect/http-api/HttpApiMiddleware"
 import * as Database from "../../foundation/database/Database.ts"
 import type { SessionID } from "../../foundation/identifier/SessionID.ts"
 import { InstanceRef, WorkspaceRef } from "../../foundation/instance/InstanceRef.ts"
-import { RefusedPrompt } from "../../loop/RefusedPrompt.ts"
 import * as InstanceStore from "../../project/InstanceStore.ts"
 import { arriving } from "../../session/arrival.ts"
 import * as Session from "../../session/Session.ts"
 import * as Workspace from "../../share/workspace/Workspace.ts"
 import { ApiNotFoundError, InvalidRequestError, notFound } from "../answer/apiErrors.ts"
+import { badRequest } from "../answer/schemaErrors.ts"
 import { makePassOn } from "../workspace/passOn.ts"
 import { obstacleIn } from "./obstacleIn.ts"
+import { refusalOf } from "./refusalOf.ts"
 import { requestLocation, servedWorkspace } from "./requestLocation.ts"
 
 export class InstanceContextMiddleware extends HttpApiMiddleware.Service<InstanceContextMiddleware>()(
@@ -41,8 +42,8 @@ export const instanceContextLayer = Layer.effect(
     /** Whatever goes wrong because somebody deletes the session meanwhile says so. */
     const explain = Effect.fnUntraced(function* <E>(cause: Cause.Cause<E>, sessionID: SessionID | undefined) {
       const failure = Cause.squash(cause)
-      if (failure instanceof RefusedPrompt)
-        return yield* new InvalidRequestError({ message: failure.message, kind: "Payload", field: "parts" })
+      const refusal = refusalOf(failure)
+      if (refusal !== undefined) return badRequest(refusal, "Payload")
       if (sessionID && Cause.hasDies(cause)) yield* Effect.mapError(sessions.get(sessionID), notFound)
       return yield* Effect.failCause(cause)
     })

@@ -139,6 +139,27 @@ describe("the session routes", () => {
     const { body: session } = await ask("POST /session")
     const picture = { type: "file", mime: "image/png", filename: "a.png", url: "data:image/png;base64,bm8=" }
     const { status, body } = await ask(`POST /session/${session.id}/message`, { parts: [picture] })
-    expect([status, body.message]).toEqual([400, "a.png: Image could not be decoded"])
+    expect([status, body.data.message]).toEqual([400, "a.png: Image could not be decoded"])
+  })
+
+  it("who names something that doesn't exist, or has no model yet, reads what to do", async () => {
+    const { body: session } = await ask("POST /session")
+    const path = `POST /session/${session.id}`
+    const model = { providerID: "acme", modelID: "smal" }
+    const cases: ReadonlyArray<[request: string, body: object, message: string]> = [
+      [`${path}/message`, say("Hello", { model }), "Did you mean: small?"],
+      [`${path}/summarize`, model, "Did you mean: small?"],
+      [`${path}/message`, say("Hello", { agent: "nobody" }), "Available agents: build,"],
+      [`${path}/command`, { command: "nothing", arguments: "" }, "Available commands: init,"],
+    ]
+    for (const [request, body, message] of cases) {
+      const answer = await ask(request, body)
+      expect([answer.status, answer.body.name]).toEqual([400, "BadRequest"])
+      expect(answer.body.data.message).toContain(message)
+    }
+    const place = engine.folder({ "tessaret.json": "{}" })
+    const { body: other } = await engine.ask(place, "POST /session")
+    const { status, body } = await engine.ask(place, `POST /session/${other.id}/message`, say("Hello"))
+    expect([status, body.data.message]).toEqual([400, expect.stringContaining("tessaret.json")])
   })
 })
