@@ -16,8 +16,11 @@ const windows = process.platform === "win32"
 const executables = join(root, "node_modules", ".bin")
 const path = [executables, process.env.PATH].join(delimiter)
 
+/** The output of this process is that of the script which follows. */
+const notOutput = ["inherit", process.stderr.fd, "inherit"]
+
 const run = (command, args, options = {}) =>
-  spawnSync(command, args, { cwd: root, stdio: "inherit", shell: windows, ...options }).status === 0
+  spawnSync(command, args, { cwd: root, stdio: notOutput, shell: windows, ...options }).status === 0
 
 const fail = (message) => {
   console.error(message)
@@ -32,7 +35,7 @@ const installPackages = () => {
     .update(readFileSync(join(root, "package-lock.json")))
     .digest("hex")
   if (existsSync(stamp) && readFileSync(stamp, "utf8") === lock) return
-  console.log("Installing packages ...")
+  console.error("Installing packages ...")
   const installed = run("npm", ["exec", "--yes", `--package=node@${version}`, "--", "npm", "ci", "--loglevel=error"])
   if (!installed) fail("The packages could not be installed: see the messages above.")
   writeFileSync(stamp, lock)
@@ -95,7 +98,7 @@ const findPdfReader = () => {
 
 /**
  * What the application and its tests call, what brings it, and the setting that tells them where it is. Without an
- * optional one the application starts all the same.
+ * optional one the application starts all the same. The engine needs those that say so.
  */
 const programs = [
   {
@@ -106,7 +109,7 @@ const programs = [
     brew: "chromium",
     winget: "Microsoft.Edge",
   },
-  { name: "git", find: () => find(["git"]), debian: ["git"], brew: "git", winget: "Git.Git" },
+  { name: "git", find: () => find(["git"]), debian: ["git"], brew: "git", winget: "Git.Git", engine: true },
   {
     name: "ripgrep",
     find: () => find(["rg"]),
@@ -132,7 +135,11 @@ const programs = [
   },
 ]
 
-const locatePrograms = () => programs.map((program) => ({ ...program, place: program.find() }))
+/** The engine by itself shows no window and writes no deck. */
+const isAlone = process.argv[2] === "scripts/engine.ts"
+
+const locatePrograms = () =>
+  programs.filter(({ engine }) => engine || !isAlone).map((program) => ({ ...program, place: program.find() }))
 const missingOf = (located) => located.filter((program) => !program.place)
 
 const advice = (missing) => {
@@ -147,7 +154,7 @@ const installPrograms = (missing) => {
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" }
   const install = () =>
     run("apt-get", ["install", "-qq", "--no-install-recommends", ...packages], { env, stdio: "ignore" })
-  console.log(`Installing ${packages.join(", ")} ...`)
+  console.error(`Installing ${packages.join(", ")} ...`)
   if (install()) return
   run("apt-get", ["update", "-qq"], { env })
   install()
@@ -174,7 +181,7 @@ const offerOptional = (missing) => {
   const tried = join(root, "node_modules", ".optional-programs-tried")
   if (missing.length === 0 || existsSync(tried)) return
   if (canInstall()) installPrograms(missing)
-  else console.log(`Optional: ${missing.map((program) => program.name).join(", ")}. To get it: ${advice(missing)}`)
+  else console.error(`Optional: ${missing.map((program) => program.name).join(", ")}. To get it: ${advice(missing)}`)
   writeFileSync(tried, "")
 }
 

@@ -1,16 +1,18 @@
-/**
- * The engine by itself, for whoever runs it without an application around it.
- *
- *     tessaret serve --port 4096      answers until it is told to stop
- *     tessaret service start          the same in the background; prints the address
- *     tessaret service status         "running" and the address, if it does
- *     tessaret service get password   what the service asks of its callers, by the name "tessaret"
- *     tessaret service get program    the Node that it runs on
- *     tessaret service stop
- */
+/** The engine by itself, for whoever runs it without an application around it. */
 import { parseArgs } from "node:util"
 
+const usage = `Commands:
+  serve                  answers until it is told to stop; asks for the password in TESSARET_SERVER_PASSWORD
+  service start          the same in the background, with a password of its own; prints the address
+  service status         "running" and the address, if it does
+  service get password   what the service asks of its callers, by the name "tessaret"
+  service get program    the Node that it runs on
+  service stop
+
+Options: --port 4096 and --hostname 127.0.0.1 for "serve", --print-logs, --log-level DEBUG, --version`
+
 const options = {
+  help: { type: "boolean", short: "h" },
   version: { type: "boolean" },
   /** Has the log on the error output too. */
   "print-logs": { type: "boolean" },
@@ -47,11 +49,12 @@ const requirePort = (text: string) => {
 const run = async () => {
   const { values, positionals } = parseArgs({ options, allowPositionals: true })
   if (values.version) return (await import("../foundation/environment/InstallationVersion.ts")).InstallationVersion
+  if (values.help) return usage
   // The engine reads these while it loads.
   if (values["print-logs"]) process.env["TESSARET_PRINT_LOGS"] = "true"
   if (values["log-level"]) process.env["TESSARET_LOG_LEVEL"] = values["log-level"]
   const command = commands[positionals.join(" ")]
-  if (!command) throw new Error(`Commands: ${Object.keys(commands).join(", ")}`)
+  if (!command) throw new Error(usage)
   return command(values)
 }
 
