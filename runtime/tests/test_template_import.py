@@ -7,7 +7,7 @@ from pathlib import Path
 
 from . import PACK
 from .deck import Deck
-from .foreign_deck import foreign_deck, place, shape, table
+from .foreign_deck import NAMESPACES, ROOT, foreign_deck, place, shape, table
 from .script import run_script
 
 WORDS = re.compile("text|content|note|comment|cell|chart|title|paragraph|label|value")
@@ -103,6 +103,16 @@ class TemplateImport(unittest.TestCase):
             manifest = self.import_deck(deck)
             self.assertEqual((manifest["assets"], manifest["retained"]), ({"common": common, "all": ["ground.png"]}, []))
             self.assertEqual(list((self.folder / "images").iterdir()), [])
+
+    def test_a_form_that_shows_the_ground_has_its_colour(self):
+        white = '<a:solidFill><a:srgbClr val="FFFFFF"/></a:solidFill>'
+        box = '<a:prstGeom prst="rect"/>'
+        sheet = drawn(2, box, white, place(0, 0, 960, 720))
+        hole = drawn(3, box, "", place(10, 10, 900, 700)).replace("<p:sp>", '<p:sp useBgFill="1">')
+        ground = '<p:bg><p:bgPr><a:solidFill><a:srgbClr val="4F271C"/></a:solidFill></p:bgPr></p:bg>'
+        slide = f"<p:sld {NAMESPACES}><p:cSld>{ground}<p:spTree>{ROOT}{sheet}{hole}</p:spTree></p:cSld></p:sld>"
+        self.import_deck(foreign_deck("", parts={"ppt/slides/slide1.xml": slide}))
+        self.assertRegex(self.pictures(), r'<path d="M10 10[^>]*fill="#4F271C"')
 
     def test_draws_tables_with_the_colours_of_their_cells(self):
         filled = (

@@ -26,7 +26,7 @@ from ..svg.matrix import Matrix, translation
 from ..svg.path import Path, transformed
 from .custom_shape import custom_path
 from .diagram import diagram_shapes
-from .paint import Painter, PictureFill, painted, part_of
+from .paint import Fill, Painter, PictureFill, painted, part_of
 from .preset_shape import Measures, preset_path
 
 LARGEST = 2 << 20
@@ -90,11 +90,8 @@ class SheetPicture:
         sheet = self._sheet
         if _own_ground(sheet) is None and (sheet.shows_those_above or not sheet.above):
             return
-        above = [sheet]
-        while above[-1].above:
-            above.append(above[-1].above)
-        owner = next((one for one in above if _own_ground(one) is not None), sheet)
-        yield from self._of(owner)._ground()
+        yield from self._of(_owner_of_ground(sheet))._ground()
+        above = list(_with_those_above(sheet))
         seen = list(takewhile(lambda one: one.shows_those_above, above))
         for one in reversed(above[1 : len(seen) + 1]):
             other = self._of(one)
@@ -109,9 +106,12 @@ class SheetPicture:
         other._painter.definitions = self._painter.definitions
         return other
 
-    def _ground(self) -> Iterator[str]:
+    def _fill_of_ground(self) -> Fill | None:
         own = _own_ground(self._sheet)
-        fill = self._painter.ground(own) if own is not None else None
+        return self._painter.ground(own) if own is not None else None
+
+    def _ground(self) -> Iterator[str]:
+        fill = self._fill_of_ground()
         if isinstance(fill, PictureFill):
             yield from self._image(fill, self._size)
         else:
@@ -132,7 +132,7 @@ class SheetPicture:
 
     def _shape(self, thing: SlideObject, frame: Frame) -> Iterator[str]:
         models = list(self._models(thing))
-        fill, line = self._painter.shape(thing.element, models), self._painter.line(thing.element, models)
+        fill, line = self._fill(thing.element, models), self._painter.line(thing.element, models)
         if isinstance(fill, PictureFill):
             yield from self._image(fill, frame.box)
             fill = None
@@ -143,6 +143,12 @@ class SheetPicture:
             yield f'<path d="{_data(transformed(path, place), self._tolerance)}" fill-rule="evenodd" {paint} {line}/>'
         if thing.text:
             yield from self._texts(thing.text, frame, self._anchor(thing, models))
+
+    def _fill(self, element: Element, models: list[Element]) -> Fill | None:
+        """Some forms look like a hole in those below them, through which one sees the ground."""
+        if element.get("useBgFill") in ("1", "true"):
+            return self._of(_owner_of_ground(self._sheet))._fill_of_ground() or WHITE
+        return self._painter.shape(element, models)
 
     def _diagram(self, thing: SlideObject, frame: Frame) -> Iterator[str]:
         """The drawing that a program has stored of it, or else a box for each of its texts."""
@@ -250,6 +256,16 @@ class SheetPicture:
 
 def _own_ground(sheet: Sheet) -> Element | None:
     return child(sheet.root, name("p:cSld"), name("p:bg"))
+
+
+def _with_those_above(sheet: Sheet | None) -> Iterator[Sheet]:
+    while sheet:
+        yield sheet
+        sheet = sheet.above
+
+
+def _owner_of_ground(sheet: Sheet) -> Sheet:
+    return next((one for one in _with_those_above(sheet) if _own_ground(one) is not None), sheet)
 
 
 def _grid(box: Box, count: int) -> Iterator[Box]:
