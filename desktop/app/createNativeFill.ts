@@ -5,7 +5,6 @@ import type { SqliteWorkflowPersistence } from "../lifecycle/workflow/SqliteWork
 import { FixedDocumentSourceParser } from "../runtime/documents/FixedDocumentSourceParser.ts"
 import type { PresentationRuntime } from "../runtime/installation/PresentationRuntime.ts"
 import { LocalNativeFillArtifactStore } from "../storage/documents/LocalNativeFillArtifactStore.ts"
-import { LocalNativeFillProjectPersistence } from "../storage/LocalNativeFillProjectPersistence.ts"
 import type { LocalProjectFileStore } from "../storage/LocalProjectFileStore.ts"
 import type { LocalProjectRecoveryPersistence } from "../storage/LocalProjectRecoveryPersistence.ts"
 import type { ProductDatabase } from "../storage/ProductDatabase.ts"
@@ -52,7 +51,7 @@ export const createNativeFill = (database: ProductDatabase, parts: NativeFillPar
     sources: new NativeFillSourceService({ sources, files, runtime: dazUrezid, id }),
     workspace: new NativeFillService({
       ...{ sources, artifacts, dazUrezid, agent, work },
-      projects: new LocalNativeFillProjectPersistence(database),
+      projects: recovery,
       workflow: new NativeFillWorkflowRun({ persistence: workflows, owner, id }),
       eventId: id,
     }),

@@ -127,7 +127,6 @@ describe("a dual write", () => {
     ["recovery", { updatedAt: "2026-03-01T09:00:01Z" }, true],
     ["recovery", { sessionId: "another" }, true],
     ["recovery", { name: "Another name" }, false],
-    ["nativeFill", { sessionId: "another" }, false],
     ["quality", { status: "IMPORTING" }, true],
     ["export", { sessionId: "another", updatedAt: "2026-03-01T09:00:01Z" }, false],
     ["export", { statusRevision: 1 }, true],

@@ -5,6 +5,7 @@ import { prepareProjectSnapshotAt, writeProjectSnapshotAt } from "./projectSnaps
 import { noteWrite } from "./recentWrites.ts"
 import { appendProjectEvent } from "./SqliteProjectEventRepository.ts"
 import { findProject, saveProject } from "./SqliteProjectRepository.ts"
+import { StaleRevision } from "./StaleRevision.ts"
 import { requireSynchronous, transaction, type OnFailure } from "./transaction.ts"
 
 /**
@@ -36,10 +37,6 @@ export const dualWriteRules = {
   confirmation: { compared: state, conflict: "Project changed during confirmation" },
   outline: { compared: state, conflict: "Project changed during outline save" },
   source: { compared: state, conflict: "Project changed during source import" },
-  nativeFill: {
-    compared: ["status_revision", "updated_at"],
-    conflict: "Native fill Project changed during transition",
-  },
   quality: { compared: ["status", ...state], conflict: "Quality check Project revision changed concurrently" },
   export: { compared: ["status_revision"], conflict: "Project changed during export" },
 } satisfies Record<string, DualWriteRules>
@@ -103,6 +100,6 @@ export const requireUnchanged = (
     .prepare("SELECT status, status_revision, updated_at, session_id FROM projects WHERE id = ?")
     .get(previousProject.id)
   if (!stored || compared.some((column) => stored[column] !== comparedFields[column](previousProject))) {
-    throw new Error(conflict)
+    throw new StaleRevision(conflict)
   }
 }

@@ -5,7 +5,6 @@ import { stage1Payload, stage1Recommendations } from "@vantelo/contracts/testing
 import { someTime } from "@vantelo/contracts/testing/samples"
 import { describe, expect, it } from "vitest"
 import { LocalExportPersistence } from "./exports/LocalExportPersistence.ts"
-import { LocalNativeFillProjectPersistence } from "./LocalNativeFillProjectPersistence.ts"
 import { LocalStandardConfirmationPersistence } from "./confirmations/LocalStandardConfirmationPersistence.ts"
 import { LocalStandardOutlinePersistence } from "./outlines/LocalStandardOutlinePersistence.ts"
 import { LocalStandardSourcePersistence } from "./sources/LocalStandardSourcePersistence.ts"
@@ -92,15 +91,6 @@ const stores: Readonly<Record<string, Store>> = {
         }),
     conflict: "Project changed during outline save",
     otherProject: "Outline changed the Project identity",
-  },
-  "native-fill transitions": {
-    next: { status: "ANALYZING_TEMPLATE" },
-    prepare:
-      ({ database }) =>
-      ({ events, ...change }) =>
-        new LocalNativeFillProjectPersistence(database).saveTransition({ ...change, event: events[0]! }),
-    conflict: "Native fill Project changed during transition",
-    otherProject: "Native fill transition changed Project identity",
   },
   "quality checks": {
     next: { status: "READY_FOR_REVIEW", pageCount: 3 },

@@ -6,9 +6,10 @@ import type { HostWindow } from "../../host/Host.ts"
 import { ProjectOperationConflictError } from "../../lifecycle/project/ProjectOperationGate.ts"
 import { VanteloProjectNotFoundError } from "../../lifecycle/project/ProjectErrors.ts"
 import { DazUrezidAdapterError } from "../../runtime/DazUrezidAdapterError.ts"
+import { StaleRevision } from "../../storage/StaleRevision.ts"
 import { createVanteloStandardWorkflowIpcHandlers } from "../workspaces/createVanteloStandardWorkflowIpcHandlers.ts"
-import { beautifyFailureCode, nativeFillFailureCode } from "../workspaces/planFailures.ts"
-import { answering } from "./answering.ts"
+import { PlanBlocked } from "../../workflows/PlanBlocked.ts"
+import { answering, projectFailureCode } from "./answering.ts"
 
 const window = {} as HostWindow
 const asked = { schemaVersion: 1, projectId: " a " }
@@ -37,29 +38,20 @@ it("a page gets checked data, and a code where something is wrong", async () => 
   expect(report).toHaveBeenLastCalledWith("deleteProject", cause)
 })
 
-const runtimeMissing = new DazUrezidAdapterError("RUNTIME_NOT_FOUND", "It is gone")
-
 it.each([
-  ["Native fill Project revision is stale", "STALE_REVISION", "STALE_REVISION"],
-  ["The revision changed", undefined, "STALE_REVISION"],
-  ["Native fill warning requires acceptance: fonts", "PLAN_BLOCKED", "PLAN_BLOCKED"],
-  ["Beautify Project is not waiting for Confirmation", undefined, "PLAN_BLOCKED"],
-  ["Project 7 was not found", "PROJECT_NOT_FOUND", "PROJECT_NOT_FOUND"],
-  ["Native fill operation is already running", undefined, undefined],
-])("%s: the pages of native fill and beautify hear %s and %s", (message, nativeFill, beautify) => {
-  const failure = new Error(message)
-  expect([nativeFillFailureCode(failure), beautifyFailureCode(failure)]).toEqual([nativeFill, beautify])
-  expect(nativeFillFailureCode(runtimeMissing)).toBe("RUNTIME_UNAVAILABLE")
+  [new StaleRevision(), "STALE_REVISION"],
+  [new PlanBlocked(), "PLAN_BLOCKED"],
+  [new DazUrezidAdapterError("RUNTIME_NOT_FOUND", "It is gone"), "RUNTIME_UNAVAILABLE"],
+  [new DazUrezidAdapterError("QUALITY_CHECK_FAILED", "No space left on device"), "DISK_FULL"],
+  [new Error("The plan is stale"), undefined],
+])("%s is told by its name and not by its words", (failure, code) => {
+  expect(projectFailureCode(failure)).toBe(code)
 })
 
 it("a code that a channel doesn't know becomes its own, and is reported", async () => {
   const report = vi.fn()
-  const stale = () => Promise.reject(new Error("It is stale"))
-  const answer = answering(report, nativeFillFailureCode)(
-    nativeFillChannels.nativeFillSaveAs,
-    "saveNativeFillAs",
-    stale,
-  )
+  const stale = () => Promise.reject(new StaleRevision())
+  const answer = answering(report)(nativeFillChannels.nativeFillSaveAs, "saveNativeFillAs", stale)
   expect(await answer(asked, window)).toMatchObject({ error: { code: "WORKSPACE_COMMAND_FAILED" } })
   expect(report).toHaveBeenCalledOnce()
 })

@@ -1,8 +1,13 @@
 import type { Channel, ChannelData, ChannelRequest, ChannelResponse } from "@vantelo/contracts/channel"
 import { VANTELO_DESKTOP_API_VERSION } from "@vantelo/contracts/envelope"
+import { DeckNotReady } from "../../calibration/workspace/CalibrationReader.ts"
 import { isDiskFull } from "../../files/isDiskFull.ts"
 import type { HostWindow } from "../../host/Host.ts"
 import { VanteloProjectNotFoundError } from "../../lifecycle/project/ProjectErrors.ts"
+import { ProjectOperationConflictError } from "../../lifecycle/project/ProjectOperationGate.ts"
+import { DazUrezidAdapterError, type DazUrezidAdapterErrorCode } from "../../runtime/DazUrezidAdapterError.ts"
+import { StaleRevision } from "../../storage/StaleRevision.ts"
+import { PlanBlocked } from "../../workflows/PlanBlocked.ts"
 
 /** Hears of the failures whose cause a page doesn't learn. */
 export type ReportFailure = (operation: string, cause: unknown) => void
@@ -36,10 +41,25 @@ const unreported: ReadonlySet<string | undefined> = new Set([
   "TEMPLATE_VALIDATION_BLOCKED",
 ])
 
+/** The code of a failure that users of a project cause or can mend. Each has a name; nobody reads its words. */
 export const projectFailureCode: FailureCode = (cause) => {
-  if (cause instanceof VanteloProjectNotFoundError) return "PROJECT_NOT_FOUND"
-  return isDiskFull(cause) ? "DISK_FULL" : undefined
+  if (cause instanceof DazUrezidAdapterError && missingRuntime.has(cause.code)) return "RUNTIME_UNAVAILABLE"
+  return isDiskFull(cause) ? "DISK_FULL" : named.find(([failure]) => cause instanceof failure)?.[1]
 }
+
+const named: readonly (readonly [failure: abstract new (...input: never[]) => Error, code: string])[] = [
+  [VanteloProjectNotFoundError, "PROJECT_NOT_FOUND"],
+  [ProjectOperationConflictError, "PROJECT_BUSY"],
+  [StaleRevision, "STALE_REVISION"],
+  [PlanBlocked, "PLAN_BLOCKED"],
+  [DeckNotReady, "CALIBRATION_NOT_READY"],
+]
+
+const missingRuntime: ReadonlySet<DazUrezidAdapterErrorCode> = new Set([
+  "RUNTIME_NOT_FOUND",
+  "INVALID_RUNTIME",
+  "UNSUPPORTED_VERSION",
+])
 
 const success = (data: unknown) => ({ schemaVersion: VANTELO_DESKTOP_API_VERSION, ok: true, data })
 const failure = (code: string | undefined) => ({

@@ -9,6 +9,7 @@ import type {
 } from "../../lifecycle/export/QuickGenerationExportService.ts"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
 import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
+import { StaleRevision } from "../../storage/StaleRevision.ts"
 import { requirePart } from "../workspaces/requirePart.ts"
 import { exportFileName } from "./exportFileName.ts"
 import type { BeautifyValidation, CalibrationExport } from "./ExportServices.ts"
@@ -169,7 +170,7 @@ export class ProjectExports {
 
   async #requireRevision({ projectId, projectRevision }: ExportRequest): Promise<ProjectSnapshot> {
     const project = await this.#requireProject(projectId)
-    if (project.statusRevision !== projectRevision) throw new Error("Export Project revision is stale")
+    if (project.statusRevision !== projectRevision) throw new StaleRevision("Export Project revision is stale")
     return project
   }
 

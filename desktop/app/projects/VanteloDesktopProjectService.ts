@@ -8,10 +8,8 @@ import { isVanteloWorkspaceAvailable, type VanteloProjectWorkspaceView } from "@
 import { requireAbsolute } from "../../files/paths.ts"
 import type { LocalProjectFileStore } from "../../storage/LocalProjectFileStore.ts"
 import type { SqliteProjectRepository } from "../../storage/SqliteProjectRepository.ts"
-import {
-  VanteloProjectNotFoundError,
-  VanteloWorkspaceNotAvailableError,
-} from "../../lifecycle/project/ProjectErrors.ts"
+import { VanteloWorkspaceNotAvailableError } from "../../lifecycle/project/ProjectErrors.ts"
+import { presentProject } from "../../lifecycle/project/requireActiveProject.ts"
 import { newProject } from "./newProject.ts"
 import { RecentWorkspaces, recentOf, type WorkspaceStateStore } from "./RecentWorkspaces.ts"
 import { resolveTemplate, type TemplateLookup } from "./resolveTemplate.ts"
@@ -160,9 +158,7 @@ export class VanteloDesktopProjectService {
   }
 
   async #requireProject(projectId: string): Promise<ProjectSnapshot> {
-    const project = await this.get(projectId)
-    if (!project || project.deletedAt !== undefined) throw new VanteloProjectNotFoundError()
-    return project
+    return presentProject(await this.get(projectId))
   }
 
   #enter(project: ProjectSnapshot, workspace: VanteloProjectWorkspaceView): Promise<ProjectContext> {

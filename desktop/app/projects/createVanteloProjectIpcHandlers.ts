@@ -1,6 +1,6 @@
 import { VANTELO_PROJECT_IPC as channels } from "@vantelo/contracts/projectChannels"
 import { type Answers, answering, type ReportFailure } from "../channels/answering.ts"
-import { VanteloProjectNotFoundError } from "../../lifecycle/project/ProjectErrors.ts"
+import { presentProject } from "../../lifecycle/project/requireActiveProject.ts"
 import type { VanteloDesktopProjectService } from "./VanteloDesktopProjectService.ts"
 
 export const createVanteloProjectIpcHandlers = (
@@ -13,11 +13,9 @@ export const createVanteloProjectIpcHandlers = (
     listRecent: answer(channels.listRecent, "listRecentProjects", async () => ({
       projects: [...(await projects.listRecentProjects())],
     })),
-    get: answer(channels.get, "get", async ({ projectId }) => {
-      const project = await projects.get(projectId)
-      if (!project || project.deletedAt !== undefined) throw new VanteloProjectNotFoundError()
-      return { project }
-    }),
+    get: answer(channels.get, "get", async ({ projectId }) => ({
+      project: presentProject(await projects.get(projectId)),
+    })),
     create: answer(channels.create, "create", (input) => projects.create(input)),
     open: answer(channels.open, "open", ({ projectId }) => projects.open(projectId)),
     setWorkspace: answer(channels.setWorkspace, "setWorkspace", ({ projectId, workspace }) =>

@@ -1,7 +1,6 @@
 import { beautifyChannels as channels } from "@vantelo/contracts/beautify"
 import type { HostWindow } from "../../host/Host.ts"
 import { type Answers, answering, type ReportFailure } from "../channels/answering.ts"
-import { beautifyFailureCode } from "./planFailures.ts"
 import type { VanteloDesktopWorkspaceService } from "./VanteloDesktopWorkspaceService.ts"
 
 /** `pickSource` asks the user for a deck, and answers none when the user doesn't want one. */
@@ -10,7 +9,7 @@ export const createVanteloBeautifyIpcHandlers = (
   pickSource: (window: HostWindow) => Promise<readonly string[]>,
   report: ReportFailure,
 ): Answers<typeof channels> => {
-  const answer = answering(report, beautifyFailureCode)
+  const answer = answering(report)
   return {
     beautifyLoad: answer(channels.beautifyLoad, "loadBeautify", async ({ projectId }) => ({
       beautify: await workspaces.beautify.loadBeautify(projectId),

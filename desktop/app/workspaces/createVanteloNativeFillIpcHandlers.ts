@@ -2,7 +2,6 @@ import { nativeFillChannels } from "@vantelo/contracts/nativeFill"
 import type { NativeFillSourceRole } from "@vantelo/contracts/nativeFill"
 import type { HostWindow } from "../../host/Host.ts"
 import { type Answers, answering, type ReportFailure } from "../channels/answering.ts"
-import { nativeFillFailureCode } from "./planFailures.ts"
 import type { VanteloDesktopWorkspaceService } from "./VanteloDesktopWorkspaceService.ts"
 
 // The filled deck leaves the application as every other export does.
@@ -14,7 +13,7 @@ export const createVanteloNativeFillIpcHandlers = (
   pickSources: (window: HostWindow, role: NativeFillSourceRole) => Promise<readonly string[]>,
   report: ReportFailure,
 ): Answers<typeof channels> => {
-  const answer = answering(report, nativeFillFailureCode)
+  const answer = answering(report)
   return {
     nativeFillLoad: answer(channels.nativeFillLoad, "loadNativeFill", async ({ projectId }) => ({
       nativeFill: await workspaces.loadNativeFill(projectId),

@@ -1,17 +1,7 @@
 import { standardWorkflowChannels as channels } from "@vantelo/contracts/standardWorkflow"
 import type { HostWindow } from "../../host/Host.ts"
-import { ProjectOperationConflictError } from "../../lifecycle/project/ProjectOperationGate.ts"
-import {
-  type Answers,
-  answering,
-  type FailureCode,
-  projectFailureCode,
-  type ReportFailure,
-} from "../channels/answering.ts"
+import { type Answers, answering, type ReportFailure } from "../channels/answering.ts"
 import type { VanteloDesktopWorkspaceService } from "./VanteloDesktopWorkspaceService.ts"
-
-const codeOf: FailureCode = (cause) =>
-  cause instanceof ProjectOperationConflictError ? cause.code : projectFailureCode(cause)
 
 /** `pickSources` asks the user for files, and answers none when the user doesn't want any. */
 export const createVanteloStandardWorkflowIpcHandlers = (
@@ -19,7 +9,7 @@ export const createVanteloStandardWorkflowIpcHandlers = (
   pickSources: (window: HostWindow) => Promise<readonly string[]>,
   report: ReportFailure,
 ): Answers<typeof channels> => {
-  const answer = answering(report, codeOf)
+  const answer = answering(report)
   return {
     standardLoad: answer(channels.standardLoad, "loadStandardWorkflow", async ({ projectId }) => ({
       standard: await workspaces.loadStandardWorkflow(projectId),

@@ -1,5 +1,7 @@
-/** A part of the application that could not be built, or not yet. */
+import { DazUrezidAdapterError } from "../../runtime/DazUrezidAdapterError.ts"
+
+/** A part of the application that could not be built, since the presentation runtime is missing. */
 export const requirePart = <Part>(part: Part | undefined, complaint: string): Part => {
-  if (part === undefined) throw new Error(complaint)
+  if (part === undefined) throw new DazUrezidAdapterError("RUNTIME_NOT_FOUND", complaint)
   return part
 }

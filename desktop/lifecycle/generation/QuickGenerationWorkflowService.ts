@@ -1,7 +1,6 @@
 import { once } from "node:events"
 import { setTimeout as pause } from "node:timers/promises"
 import {
-  projectSnapshotSchema,
   type ProjectEvent,
   type ProjectSnapshot,
   type ProjectStatus,
@@ -17,6 +16,7 @@ import {
 } from "@vantelo/contracts/quickGeneration"
 import type { WorkflowSnapshot } from "@vantelo/contracts/workflowRun"
 import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
+import { StaleRevision } from "../../storage/StaleRevision.ts"
 import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
 import { type BoundProject, ensureSession } from "../agent/ensureSession.ts"
 import { onceAnswered } from "../agent/onceHeard.ts"
@@ -26,6 +26,8 @@ import { moveProject } from "../project/moveProject.ts"
 import type { PageOwner } from "../project/pageOwner.ts"
 import { bindingEvent } from "../project/projectEvents.ts"
 import { rebindProjectSession } from "../project/projectSession.ts"
+import { presentProject } from "../project/requireActiveProject.ts"
+import type { SeenProject } from "../project/requireSeenProject.ts"
 import { waysBack } from "../project/recoverInterruptedProjects.ts"
 import { type ProjectWork, WorkStopped } from "../workflow/ProjectWork.ts"
 import { knownFailure } from "../workflow/VanteloWorkflowExecutionError.ts"
@@ -74,12 +76,6 @@ export interface QuickGenerationOptions {
   readonly onCancelRequested?: () => Promise<void>
   /** Has the workflow worker take up the pages after the first at once. */
   readonly onStarted?: () => Promise<void>
-}
-
-/** A project as its page saw it. */
-interface SeenProject {
-  readonly projectId: string
-  readonly projectRevision: number
 }
 
 interface Wish {
@@ -404,7 +400,7 @@ export class QuickGenerationWorkflowService {
 
   async #requireStartable(projectId: string, projectRevision: number): Promise<ProjectSnapshot> {
     const project = await this.#requireProject(projectId)
-    if (project.statusRevision !== projectRevision) throw new Error("Project revision changed")
+    if (project.statusRevision !== projectRevision) throw new StaleRevision("Project revision changed")
     const { activity, startable } = await this.#stateOf(project)
     if (isActive(activity)) throw new Error("Generation is already running")
     if (!startable) throw new Error("Project state cannot start generation")
@@ -483,9 +479,7 @@ export class QuickGenerationWorkflowService {
 
   async #requireProject(projectId: string): Promise<ProjectSnapshot> {
     if (projectId.trim() === "") throw new Error("Project ID is required")
-    const stored = await this.#options.persistence.load(projectId)
-    if (!stored || stored.deletedAt) throw new Error(`Project ${projectId} was not found`)
-    const project = projectSnapshotSchema.parse(stored)
+    const project = presentProject(await this.#options.persistence.load(projectId))
     requireGeneratingWorkflow(project)
     return project
   }

@@ -6,8 +6,10 @@ export interface ProjectFinder {
 }
 
 /** Deleted projects count as missing. */
-export const requireActiveProject = async (projects: ProjectFinder, projectId: string): Promise<ProjectSnapshot> => {
-  const project = await projects.findById(projectId)
+export const presentProject = (project: ProjectSnapshot | undefined): ProjectSnapshot => {
   if (!project || project.deletedAt !== undefined) throw new VanteloProjectNotFoundError()
   return project
 }
+
+export const requireActiveProject = async (projects: ProjectFinder, projectId: string): Promise<ProjectSnapshot> =>
+  presentProject(await projects.findById(projectId))

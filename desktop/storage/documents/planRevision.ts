@@ -1,3 +1,5 @@
+import { StaleRevision } from "../StaleRevision.ts"
+
 interface Plan {
   readonly revision: number
 }
@@ -16,6 +18,6 @@ export const needsSaving = (
   stale: string,
 ): boolean => {
   if (current && expectedRevision === undefined && isSameRecord(current, plan)) return false
-  if (current?.revision !== expectedRevision) throw new Error(stale)
+  if (current?.revision !== expectedRevision) throw new StaleRevision(stale)
   return true
 }

@@ -3,11 +3,12 @@ import type { ProjectSnapshot, ProjectStatus } from "@vantelo/contracts/project"
 import type { ProjectSourceRecord } from "@vantelo/contracts/projectSource"
 import { moveProject } from "../../lifecycle/project/moveProject.ts"
 import type { FailureDetails } from "../../lifecycle/project/projectTransition.ts"
+import { requireSeenProject, type SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { LocalBeautifyArtifactStore } from "../../storage/documents/LocalBeautifyArtifactStore.ts"
 import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
 import type { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
+import { awaitsDeck } from "./awaitsDeck.ts"
 import type { DazUrezidBeautifyAdapter } from "./DazUrezidBeautifyAdapter.ts"
-import { awaitsDeck, requireBeautifyProject, type SeenProject } from "./requireBeautifyProject.ts"
 import { requireRedrawable } from "./requireRedrawable.ts"
 
 export interface AnalysisServiceOptions {
@@ -53,8 +54,11 @@ export class BeautifyAnalysisService {
 
   async #analyze(seen: SeenProject, signal: AbortSignal | undefined): Promise<ProjectSnapshot> {
     const { projects, sources, artifacts, dazUrezid } = this.#options
-    const load = (projectId: string) => projects.load(projectId)
-    const previous = await requireBeautifyProject(load, seen, awaitsDeck, "Beautify Project must be IMPORTING")
+    const previous = requireSeenProject(await projects.load(seen.projectId), seen, {
+      workflowType: "beautify-pptx",
+      isReady: awaitsDeck,
+      complaint: "Beautify Project must be IMPORTING",
+    })
     const source = activeSource(await sources.list(previous.id))
     if (!source) throw new Error("Beautify analysis requires a source PPTX")
     const way: readonly ProjectStatus[] = previous.status === "IMPORTING" ? [] : ["IMPORTING"]

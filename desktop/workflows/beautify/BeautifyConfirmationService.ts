@@ -2,10 +2,11 @@ import { randomUUID } from "node:crypto"
 import { beautifyPlanSchema, type BeautifyContentLock, type BeautifyPlan } from "@vantelo/contracts/beautify"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { moveProject } from "../../lifecycle/project/moveProject.ts"
+import { requireSeenProject, type SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { LocalBeautifyArtifactStore } from "../../storage/documents/LocalBeautifyArtifactStore.ts"
 import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
+import { StaleRevision } from "../../storage/StaleRevision.ts"
 import { initialPlan } from "./initialPlan.ts"
-import { requireBeautifyProject, type SeenProject } from "./requireBeautifyProject.ts"
 
 export interface ConfirmationServiceOptions {
   readonly projects: Pick<LocalProjectRecoveryPersistence, "load" | "saveState">
@@ -65,7 +66,7 @@ export class BeautifyConfirmationService {
     const isRepeated = current?.status === "PREPARING_RESOURCES"
     const project = isRepeated ? current : await this.#requireProject(seen)
     const stored = await this.#requirePlan(project)
-    if (stored.revision !== planRevision) throw new Error("Beautify Plan revision is stale")
+    if (stored.revision !== planRevision) throw new StaleRevision("Beautify Plan revision is stale")
     if (isRepeated) {
       if (stored.status !== "confirmed") throw new Error("Beautify confirmation is incomplete")
       return { project, plan: stored }
@@ -83,10 +84,12 @@ export class BeautifyConfirmationService {
     return moved.project
   }
 
-  #requireProject(seen: SeenProject): Promise<ProjectSnapshot> {
-    const load = (projectId: string) => this.#options.projects.load(projectId)
-    const isWaiting = ({ status }: ProjectSnapshot) => status === "WAITING_STRATEGY_CONFIRMATION"
-    return requireBeautifyProject(load, seen, isWaiting, "Beautify Project is not waiting for confirmation")
+  async #requireProject(seen: SeenProject): Promise<ProjectSnapshot> {
+    return requireSeenProject(await this.#options.projects.load(seen.projectId), seen, {
+      workflowType: "beautify-pptx",
+      isReady: ({ status }) => status === "WAITING_STRATEGY_CONFIRMATION",
+      complaint: "Beautify Project is not waiting for confirmation",
+    })
   }
 
   async #requireLock(project: ProjectSnapshot): Promise<BeautifyContentLock> {

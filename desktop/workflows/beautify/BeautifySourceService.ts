@@ -6,11 +6,12 @@ import type { ProjectSourceRecord } from "@vantelo/contracts/projectSource"
 import { hasNoRoom } from "../../files/hasNoRoom.ts"
 import { moveProject } from "../../lifecycle/project/moveProject.ts"
 import { workEvent } from "../../lifecycle/project/projectEvents.ts"
+import { requireSeenProject, type SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { ImportedSource, LocalProjectFileStore } from "../../storage/LocalProjectFileStore.ts"
 import type { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
+import { awaitsDeck } from "./awaitsDeck.ts"
 import { UnreadableDeck } from "./BeautifyIntakePythonRunner.ts"
 import type { DazUrezidBeautifyAdapter } from "./DazUrezidBeautifyAdapter.ts"
-import { awaitsDeck, requireBeautifyProject, type SeenProject } from "./requireBeautifyProject.ts"
 import { requireRedrawable, UnfitDeck } from "./requireRedrawable.ts"
 
 export interface SourceServiceOptions {
@@ -45,9 +46,11 @@ export class BeautifySourceService {
     if (path === undefined || others.length > 0) throw new Error("Beautify requires exactly one source PPTX")
     if (extname(path).toLowerCase() !== ".pptx") throw new Error("Beautify source must be a PPTX")
     const { sources, files } = this.#options
-    const load = (projectId: string) => sources.loadProject(projectId)
-    const complaint = "Beautify source import requires an importing Beautify Project"
-    const previous = await requireBeautifyProject(load, seen, awaitsDeck, complaint)
+    const previous = requireSeenProject(await sources.loadProject(seen.projectId), seen, {
+      workflowType: "beautify-pptx",
+      isReady: awaitsDeck,
+      complaint: "Beautify source import requires an importing Beautify Project",
+    })
     const copy = await files.importSource(previous.id, path)
     try {
       await this.#inspect(previous, copy)

@@ -11,7 +11,7 @@ import { type ProjectFinder, requireActiveProject } from "../../lifecycle/projec
 import type { LocalBeautifyArtifactStore } from "../../storage/documents/LocalBeautifyArtifactStore.ts"
 import type { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
 import { activeSource } from "./BeautifyAnalysisService.ts"
-import { awaitsDeck } from "./requireBeautifyProject.ts"
+import { awaitsDeck } from "./awaitsDeck.ts"
 
 export interface WorkspaceServiceOptions {
   readonly projects: ProjectFinder

@@ -1,9 +1,10 @@
 import type { BeautifyPlan, BeautifyWorkspace } from "@vantelo/contracts/beautify"
+import type { SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
+import { DazUrezidAdapterError } from "../../runtime/DazUrezidAdapterError.ts"
 import type { BeautifyAnalysisService } from "./BeautifyAnalysisService.ts"
 import type { BeautifyConfirmationService, PlanRevision } from "./BeautifyConfirmationService.ts"
 import type { BeautifySourceService } from "./BeautifySourceService.ts"
 import type { BeautifyWorkspaceService } from "./BeautifyWorkspaceService.ts"
-import type { SeenProject } from "./requireBeautifyProject.ts"
 
 export interface BeautifyParts {
   readonly workspace: Pick<BeautifyWorkspaceService, "load">
@@ -41,7 +42,7 @@ export class VanteloDesktopBeautifyService {
 
   async analyzeBeautify(seen: SeenProject): Promise<BeautifyWorkspace> {
     const { analysis } = this.#parts
-    if (!analysis) throw new Error("Beautify analysis runtime is unavailable")
+    if (!analysis) throw new DazUrezidAdapterError("RUNTIME_NOT_FOUND", "Beautify analysis runtime is unavailable")
     await analysis.start(seen)
     return this.loadBeautify(seen.projectId)
   }

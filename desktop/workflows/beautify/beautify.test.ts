@@ -2,7 +2,7 @@ import { readdirSync } from "node:fs"
 import { join } from "node:path"
 import type { BeautifyWorkspace } from "@vantelo/contracts/beautify"
 import { expect, it, vi } from "vitest"
-import { beautifyFailureCode } from "../../app/workspaces/planFailures.ts"
+import { PlanBlocked } from "../PlanBlocked.ts"
 import { UnreadableDeck } from "./BeautifyIntakePythonRunner.ts"
 import { exampleLock, openBeautify } from "./testing/openBeautify.ts"
 
@@ -55,8 +55,7 @@ it.each<[string, (test: Opened) => void]>([
   using test = await openBeautify()
   const read = test.runtime.read
   prepare(test)
-  const failure = await take(test).catch((error: unknown) => error)
-  expect(beautifyFailureCode(failure)).toBe("PLAN_BLOCKED")
+  await expect(take(test)).rejects.toThrow(PlanBlocked)
   expect([test.project().status, originals(test)]).toEqual(["CREATED", []])
   test.runtime.read = read
   expect((await take(test)).source?.name).toBe("Old.pptx")

@@ -1,9 +1,10 @@
 import type { BeautifyContentLock } from "@vantelo/contracts/beautify"
 import { MOST_BEAUTIFY_PAGES } from "../../lifecycle/generation/beautifyRoute.ts"
+import { PlanBlocked } from "../PlanBlocked.ts"
 import { canvasFormatOf } from "./canvasFormatOf.ts"
 
 /** The deck can't get a new look, whatever is tried. Its user has to pick another. */
-export class UnfitDeck extends Error {
+export class UnfitDeck extends PlanBlocked {
   override readonly name = "UnfitDeck"
 
   constructor(reason: string) {

@@ -6,7 +6,7 @@ import { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
 import { VanteloWorkflowExecutionError } from "../../lifecycle/workflow/VanteloWorkflowExecutionError.ts"
 import { LocalNativeFillArtifactStore } from "../../storage/documents/LocalNativeFillArtifactStore.ts"
-import { LocalNativeFillProjectPersistence } from "../../storage/LocalNativeFillProjectPersistence.ts"
+import { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
 import { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
 import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
 import { temporaryFolder } from "../../testing/temporaryFolder.ts"
@@ -87,7 +87,7 @@ const open = async () => {
       },
     }
     const service = new NativeFillService({
-      projects: wrap(new LocalNativeFillProjectPersistence(storage.database)),
+      projects: wrap(new LocalProjectRecoveryPersistence(storage.database)),
       sources: wrap(sources),
       artifacts: wrap(new LocalNativeFillArtifactStore()),
       dazUrezid: wrap(dazUrezid),

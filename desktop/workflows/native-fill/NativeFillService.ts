@@ -10,21 +10,23 @@ import type { ProjectSourceRecord } from "@vantelo/contracts/projectSource"
 import { digestOf } from "../../lifecycle/generation/digest.ts"
 import { moveProject } from "../../lifecycle/project/moveProject.ts"
 import type { FailureDetails, TransitionTrigger } from "../../lifecycle/project/projectTransition.ts"
+import { presentProject } from "../../lifecycle/project/requireActiveProject.ts"
+import { requireSeenProject, type SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { ProjectWork, Task } from "../../lifecycle/workflow/ProjectWork.ts"
 import { knownFailure } from "../../lifecycle/workflow/VanteloWorkflowExecutionError.ts"
 import type { LocalNativeFillArtifactStore } from "../../storage/documents/LocalNativeFillArtifactStore.ts"
 import { isSameRecord } from "../../storage/documents/planRevision.ts"
-import type { LocalNativeFillProjectPersistence } from "../../storage/LocalNativeFillProjectPersistence.ts"
+import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
 import type { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
+import { StaleRevision } from "../../storage/StaleRevision.ts"
 import type { DazUrezidNativeFillAdapter } from "../native-edit/DazUrezidNativeFillAdapter.ts"
-import { PlanBlocked, StaleRevision } from "../PlanFailures.ts"
+import { PlanBlocked } from "../PlanBlocked.ts"
 import type { NativeFillRouteInput } from "./nativeFillRoute.ts"
 import type { NativeFillWorkflowRun } from "./NativeFillWorkflowRun.ts"
-import { requireFillProject } from "./requireFillProject.ts"
 import type { VanteloNativeFillAgent } from "./VanteloNativeFillAgent.ts"
 
 export interface NativeFillServiceOptions {
-  readonly projects: LocalNativeFillProjectPersistence
+  readonly projects: Pick<LocalProjectRecoveryPersistence, "load" | "saveState">
   readonly sources: Pick<LocalStandardSourcePersistence, "list">
   readonly artifacts: LocalNativeFillArtifactStore
   readonly dazUrezid: DazUrezidNativeFillAdapter
@@ -35,10 +37,7 @@ export interface NativeFillServiceOptions {
   readonly now?: () => string
 }
 
-/** A project as the page saw it. */
-export interface NativeFillCommand {
-  readonly projectId: string
-  readonly projectRevision: number
+export interface NativeFillCommand extends SeenProject {
   readonly signal: AbortSignal
 }
 
@@ -76,8 +75,8 @@ export class NativeFillService {
   }
 
   async load(projectId: string): Promise<NativeFillWorkspace> {
-    const { projects, sources, artifacts, workflow } = this.#options
-    const project = await requireFillProject(projects, projectId)
+    const { sources, artifacts, workflow } = this.#options
+    const project = await this.#load(projectId)
     const [records, stored, run] = await Promise.all([
       sources.list(projectId),
       artifacts.load(project),
@@ -101,11 +100,11 @@ export class NativeFillService {
   }
 
   /** Reads deck and documents, and has the agent plan. Answers when the plan waits for its user. */
-  start({ projectId, projectRevision, signal }: NativeFillCommand): Promise<NativeFillWorkspace> {
+  start({ signal, ...seen }: NativeFillCommand): Promise<NativeFillWorkspace> {
+    const { projectId } = seen
     return this.#exclusively(projectId, "starting", signal, async (stopped) => {
-      const { projects, workflow } = this.#options
-      const expected = { projectRevision, status: "IMPORTING" } as const
-      const importing = await requireFillProject(projects, projectId, expected)
+      const { workflow } = this.#options
+      const importing = await this.#requireIn("IMPORTING", seen)
       const files = await this.#files(importing)
       if (files.materials.length === 0) throw new Error("At least one content material is required")
       await this.#orBack(importing, async () => {
@@ -120,7 +119,7 @@ export class NativeFillService {
         await workflow.complete(projectId, "check-plan", digestOf(check))
         await workflow.waitForConfirmation(projectId, plan.revision, check.summary.warning)
         // The agent's session was bound to it meanwhile.
-        await this.#advance(await requireFillProject(projects, projectId), "WAITING_FILL_PLAN_CONFIRMATION")
+        await this.#advance(await this.#load(projectId), "WAITING_FILL_PLAN_CONFIRMATION")
       })
       return this.load(projectId)
     })
@@ -128,9 +127,9 @@ export class NativeFillService {
 
   /** Takes what the user has changed in the plan. */
   revisePlan(command: PlanRevision): Promise<NativeFillWorkspace> {
-    const { projectId, projectRevision, expectedPlanRevision, signal } = command
+    const { projectId, expectedPlanRevision, signal } = command
     return this.#exclusively(projectId, "exporting", signal, async (stopped) => {
-      const project = await this.#requireWaiting(projectId, projectRevision)
+      const project = await this.#requireIn("WAITING_FILL_PLAN_CONFIRMATION", command)
       const plan = nativeFillPlanSchema.parse(command.plan)
       if (plan.status !== "draft" || plan.revision !== expectedPlanRevision + 1) {
         throw new Error("Native fill Plan revision is invalid")
@@ -144,10 +143,11 @@ export class NativeFillService {
   }
 
   /** Writes the plan that the user agrees to into a copy of the deck. Answers when the new deck was looked through. */
-  confirm({ projectId, projectRevision, planRevision, signal }: PlanConfirmation): Promise<NativeFillWorkspace> {
+  confirm({ planRevision, signal, ...seen }: PlanConfirmation): Promise<NativeFillWorkspace> {
+    const { projectId } = seen
     return this.#exclusively(projectId, "exporting", signal, async (stopped) => {
       const { artifacts, workflow } = this.#options
-      const project = await this.#requireWaiting(projectId, projectRevision)
+      const project = await this.#requireIn("WAITING_FILL_PLAN_CONFIRMATION", seen)
       const files = await this.#files(project)
       const { plan, check } = await artifacts.load(project)
       if (plan?.revision !== planRevision || check?.planRevision !== planRevision) {
@@ -173,8 +173,8 @@ export class NativeFillService {
    */
   async recover(projectId: string): Promise<void> {
     if (this.#busy.has(projectId)) return
-    const { projects, workflow } = this.#options
-    const project = await requireFillProject(projects, projectId)
+    const { workflow } = this.#options
+    const project = await this.#load(projectId)
     await workflow.abandon(projectId)
     const state = (await workflow.load(projectId))?.activity.state
     const { status } = project
@@ -269,9 +269,16 @@ export class NativeFillService {
     return { deck, materials: enabled.filter(({ primary }) => !primary) }
   }
 
-  #requireWaiting(projectId: string, projectRevision: number): Promise<ProjectSnapshot> {
-    const expected = { projectRevision, status: "WAITING_FILL_PLAN_CONFIRMATION" } as const
-    return requireFillProject(this.#options.projects, projectId, expected)
+  async #load(projectId: string): Promise<ProjectSnapshot> {
+    return presentProject(await this.#options.projects.load(projectId))
+  }
+
+  async #requireIn(status: ProjectStatus, seen: SeenProject): Promise<ProjectSnapshot> {
+    return requireSeenProject(await this.#options.projects.load(seen.projectId), seen, {
+      workflowType: "fill-native-pptx",
+      isReady: (project) => project.status === status,
+      complaint: `Native fill Project must be ${status}`,
+    })
   }
 
   #advance(project: ProjectSnapshot, ...statuses: readonly ProjectStatus[]): Promise<ProjectSnapshot> {
@@ -279,18 +286,13 @@ export class NativeFillService {
   }
 
   async #move(
-    start: ProjectSnapshot,
+    previousProject: ProjectSnapshot,
     statuses: readonly ProjectStatus[],
     options: { readonly trigger?: TransitionTrigger; readonly failure?: FailureDetails } = {},
   ): Promise<ProjectSnapshot> {
-    let previousProject = start
-    for (const status of statuses) {
-      const move = { at: this.#now(), id: this.#options.eventId, ...options }
-      const { project, events } = moveProject(previousProject, [status], move)
-      for (const event of events) await this.#options.projects.saveTransition({ previousProject, project, event })
-      previousProject = project
-    }
-    return previousProject
+    const moved = moveProject(previousProject, statuses, { at: this.#now(), id: this.#options.eventId, ...options })
+    await this.#options.projects.saveState({ previousProject, ...moved })
+    return moved.project
   }
 
   /** Does the work, and leads the project back to its user when that fails. */
@@ -300,7 +302,7 @@ export class NativeFillService {
     } catch (failure) {
       const { failureCode, message } = await knownFailure(failure, projectPath, "NATIVE_FILL_FAILED")
       await this.#options.workflow.fail(id, failureCode, message).catch(() => {})
-      const project = await this.#options.projects.loadProject(id)
+      const project = await this.#options.projects.load(id)
       if (project && project.deletedAt === undefined) await this.#leadBack(project, message)
       throw failure
     }

@@ -3,15 +3,15 @@ import type { ProjectEvent, ProjectSnapshot } from "@vantelo/contracts/project"
 import { type ProjectSourceRecord, sourceKindFor, type StandardSourceKind } from "@vantelo/contracts/projectSource"
 import { moveProject } from "../../lifecycle/project/moveProject.ts"
 import { workEvent } from "../../lifecycle/project/projectEvents.ts"
+import { requireSeenProject, type SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { ImportedSource, LocalProjectFileStore } from "../../storage/LocalProjectFileStore.ts"
 import type { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
+import { StaleRevision } from "../../storage/StaleRevision.ts"
 import type { DazUrezidNativeFillAdapter } from "../native-edit/DazUrezidNativeFillAdapter.ts"
 import { UnusableDeck } from "../native-edit/NativeEditAdapter.ts"
-import { PlanBlocked, StaleRevision } from "../PlanFailures.ts"
+import { PlanBlocked } from "../PlanBlocked.ts"
 
-export interface NativeFillImport {
-  readonly projectId: string
-  readonly projectRevision: number
+export interface NativeFillImport extends SeenProject {
   /** Absolute, in the order in which the user picked them. */
   readonly sourcePaths: readonly string[]
 }
@@ -21,9 +21,7 @@ export interface NativeFillImportResult {
   readonly importedCount: number
 }
 
-export interface NativeFillRemoval {
-  readonly projectId: string
-  readonly projectRevision: number
+export interface NativeFillRemoval extends SeenProject {
   readonly sourceId: string
 }
 
@@ -98,15 +96,13 @@ export class NativeFillSourceService {
     })
   }
 
-  async #open({ projectId, projectRevision }: Pick<NativeFillImport, "projectId" | "projectRevision">) {
-    const project = await this.#options.sources.loadProject(projectId)
-    if (!project || project.deletedAt !== undefined) throw new Error(`Project ${projectId} was not found`)
-    const isOpen = project.status === "CREATED" || project.status === "IMPORTING"
-    if (project.workflowType !== "fill-native-pptx" || !isOpen) {
-      throw new Error("Native fill source import requires an importing Project")
-    }
-    if (project.statusRevision !== projectRevision) throw new StaleRevision("Native fill Project revision is stale")
-    return { project, sources: await this.list(projectId) }
+  async #open(seen: SeenProject) {
+    const project = requireSeenProject(await this.#options.sources.loadProject(seen.projectId), seen, {
+      workflowType: "fill-native-pptx",
+      isReady: ({ status }) => status === "CREATED" || status === "IMPORTING",
+      complaint: "Native fill source import requires an importing Project",
+    })
+    return { project, sources: await this.list(project.id) }
   }
 
   async #import(

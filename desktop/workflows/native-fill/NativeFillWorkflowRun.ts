@@ -9,7 +9,7 @@ import type { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteW
 import { addWorkflowLease } from "../../lifecycle/workflow/VanteloWorkflowWorker.ts"
 import { WorkflowCoordinator } from "../../lifecycle/workflow/WorkflowCoordinator.ts"
 import { classifyWorkflowFailure, workflowFailureStatus } from "../../lifecycle/workflow/workflowFailure.ts"
-import { StaleRevision } from "../PlanFailures.ts"
+import { StaleRevision } from "../../storage/StaleRevision.ts"
 import {
   buildNativeFillRoute,
   NATIVE_FILL_ROUTE,

@@ -8,6 +8,7 @@ import type { ProjectEvent, ProjectSnapshot } from "@vantelo/contracts/project"
 import type { ConfirmStandardStageRequest } from "@vantelo/contracts/standardWorkflow"
 import { workEvent } from "../../lifecycle/project/projectEvents.ts"
 import type { ProjectOperationGate } from "../../lifecycle/project/ProjectOperationGate.ts"
+import type { SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import type { LocalStandardConfirmationArtifacts } from "../../storage/confirmations/LocalStandardConfirmationArtifacts.ts"
 import type { LocalStandardConfirmationPersistence } from "../../storage/confirmations/LocalStandardConfirmationPersistence.ts"
@@ -17,7 +18,6 @@ import { requireBoundTemplate, requireChosenTemplates, withoutDeletedTemplates }
 import { advanceProject, type Stage, stageOf, stages } from "./confirmationStages.ts"
 import type { OutlineTurns } from "./OutlineTurns.ts"
 import { StandardConfirmationError } from "./StandardConfirmationError.ts"
-import type { SeenProject } from "./standardProject.ts"
 
 export interface StandardConfirmationOptions {
   readonly runtime: ConfirmationRuntime

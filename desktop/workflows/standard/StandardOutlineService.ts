@@ -1,8 +1,8 @@
 import { type OutlinePage, type StandardOutlineItem, standardOutlineSchema } from "@vantelo/contracts/outline"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { workEvent } from "../../lifecycle/project/projectEvents.ts"
+import { requireSeenProject, type SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { LocalStandardOutlinePersistence } from "../../storage/outlines/LocalStandardOutlinePersistence.ts"
-import { requireSeenProject, type SeenProject } from "./standardProject.ts"
 
 export interface StandardOutlineOptions {
   readonly persistence: Pick<LocalStandardOutlinePersistence, "loadProject" | "save">
@@ -29,9 +29,9 @@ export class StandardOutlineService {
   }: SeenProject & { readonly pages: readonly StandardOutlineItem[] }): Promise<SavedOutline> {
     const { persistence, id, now } = this.#options
     const previousProject = requireSeenProject(await persistence.loadProject(seen.projectId), seen, {
-      isWanted: ({ status }) => status === "WAITING_SOLUTION_CONFIRMATION",
+      workflowType: "generate-pptx",
+      isReady: ({ status }) => status === "WAITING_SOLUTION_CONFIRMATION",
       complaint: "Outline editing requires the standard solution confirmation state",
-      stale: "Outline Project revision is stale",
     })
     const updatedAt = now?.() ?? new Date().toISOString()
     const projectRevision = previousProject.statusRevision + 1

@@ -2,10 +2,11 @@ import type { ProjectEvent, ProjectSnapshot } from "@vantelo/contracts/project"
 import { MOST_STANDARD_SOURCES, type ProjectSourceRecord, sourceKindFor } from "@vantelo/contracts/projectSource"
 import { moveProject } from "../../lifecycle/project/moveProject.ts"
 import { workEvent } from "../../lifecycle/project/projectEvents.ts"
+import { requireSeenProject, type SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { ProjectOperationGate } from "../../lifecycle/project/ProjectOperationGate.ts"
 import type { ImportedSource, LocalProjectFileStore } from "../../storage/LocalProjectFileStore.ts"
 import type { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
-import { acceptsDocuments, isReadableKind, requireSeenProject, type SeenProject } from "./standardProject.ts"
+import { acceptsDocuments, isReadableKind } from "./standardProject.ts"
 
 export interface StandardSourceOptions {
   readonly persistence: Pick<LocalStandardSourcePersistence, "loadProject" | "list" | "saveImports">
@@ -89,9 +90,9 @@ export class StandardSourceService {
   async #load(seen: SeenProject): Promise<LoadedProject> {
     const { persistence } = this.#options
     const project = requireSeenProject(await persistence.loadProject(seen.projectId), seen, {
-      isWanted: ({ status }) => statusesWithDocuments.includes(status),
+      workflowType: "generate-pptx",
+      isReady: ({ status }) => statusesWithDocuments.includes(status),
       complaint: wrongState,
-      stale: "Source import Project revision is stale",
     })
     return { project, sources: await persistence.list(project.id) }
   }

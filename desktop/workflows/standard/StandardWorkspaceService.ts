@@ -7,6 +7,7 @@ import {
   type StandardWorkflowWorkspace,
   standardWorkflowWorkspaceSchema,
 } from "@vantelo/contracts/standardWorkflow"
+import { requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
 import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import { DazUrezidRecommendationsPendingError } from "../../runtime/confirmation/DazUrezidRecommendationsPendingError.ts"
 import type { LocalStandardOutlinePersistence } from "../../storage/outlines/LocalStandardOutlinePersistence.ts"
@@ -50,8 +51,7 @@ export class StandardWorkspaceService {
   }
 
   async load(projectId: string): Promise<StandardWorkflowWorkspace> {
-    const project = await this.#options.projects.findById(projectId)
-    if (!project || project.deletedAt !== undefined) throw new Error(`Project ${projectId} was not found`)
+    const project = await requireActiveProject(this.#options.projects, projectId)
     if (project.workflowType !== "generate-pptx") {
       throw new Error("Standard workspace requires Generate PPTX workflow")
     }

@@ -1,12 +1,6 @@
-import type { ProjectSnapshot, ProjectStatus } from "@vantelo/contracts/project"
+import type { ProjectStatus } from "@vantelo/contracts/project"
 import type { ProjectSourceRecord, StandardSourceKind } from "@vantelo/contracts/projectSource"
 import type { ParsedSourceKind } from "../../runtime/documents/FixedDocumentSourceParser.ts"
-
-/** A project as somebody saw it. */
-export interface SeenProject {
-  readonly projectId: string
-  readonly projectRevision: number
-}
 
 const readableKinds = ["PDF", "DOCX", "PPTX", "XLSX", "MARKDOWN"] as const satisfies readonly ParsedSourceKind[]
 
@@ -31,22 +25,4 @@ export const acceptsDocuments = (status: ProjectStatus, sources: readonly Projec
 export const areAllRead = (sources: readonly ProjectSourceRecord[]): boolean => {
   const documents = enabledDocuments(sources)
   return documents.length > 0 && documents.every(({ status, summary }) => status === "READY" && summary !== undefined)
-}
-
-/** What one service calls the project's state, where it is the wrong one. */
-export interface ProjectDemand {
-  readonly isWanted: (project: ProjectSnapshot) => boolean
-  readonly complaint: string
-  readonly stale: string
-}
-
-export const requireSeenProject = (
-  project: ProjectSnapshot | undefined,
-  { projectId, projectRevision }: SeenProject,
-  { isWanted, complaint, stale }: ProjectDemand,
-): ProjectSnapshot => {
-  if (!project || project.deletedAt !== undefined) throw new Error(`Project ${projectId} was not found`)
-  if (project.workflowType !== "generate-pptx" || !isWanted(project)) throw new Error(complaint)
-  if (project.statusRevision !== projectRevision) throw new Error(stale)
-  return project
 }

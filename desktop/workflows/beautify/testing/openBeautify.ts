@@ -14,7 +14,7 @@ import { BeautifyConfirmationService } from "../BeautifyConfirmationService.ts"
 import { BeautifySourceService } from "../BeautifySourceService.ts"
 import { BeautifyWorkspaceService } from "../BeautifyWorkspaceService.ts"
 import { parseBeautifyContentLock } from "../parseBeautifyContentLock.ts"
-import type { SeenProject } from "../requireBeautifyProject.ts"
+import type { SeenProject } from "../../../lifecycle/project/requireSeenProject.ts"
 import { VanteloDesktopBeautifyService } from "../VanteloDesktopBeautifyService.ts"
 import { exampleIdentity, exampleLibrary, exampleSlide } from "./exampleIntake.ts"
 
