@@ -4,6 +4,7 @@ import { onceAnswered } from "../lifecycle/agent/onceHeard.ts"
 import { KnownTools } from "../lifecycle/generation/KnownTools.ts"
 import type { QuickGenerationWorkflowService } from "../lifecycle/generation/QuickGenerationWorkflowService.ts"
 import { QUICK_GENERATION_TOOLS } from "../lifecycle/tools/presentationTools.ts"
+import type { ProjectWork } from "../lifecycle/workflow/ProjectWork.ts"
 import type { PresentationRuntime } from "../runtime/installation/PresentationRuntime.ts"
 import { LocalBeautifyArtifactStore } from "../storage/documents/LocalBeautifyArtifactStore.ts"
 import type { LocalProjectFileStore } from "../storage/LocalProjectFileStore.ts"
@@ -24,13 +25,14 @@ export interface BeautifySurroundings {
   readonly files: LocalProjectFileStore
   readonly sessions: Pick<AgentSessionPort, "hasTools">
   readonly generation: Pick<QuickGenerationWorkflowService, "load" | "startBeautify" | "stop">
+  readonly work: ProjectWork
   readonly runtime: PresentationRuntime | undefined
 }
 
 /** Joins all that gives an old deck a new design. Without the presentation runtime its projects can be seen and no more. */
 export const createBeautify = (
   database: ProductDatabase,
-  { files, sessions, generation, runtime }: BeautifySurroundings,
+  { files, sessions, generation, work, runtime }: BeautifySurroundings,
 ) => {
   const resolver = createRuntimeResolver(runtime)
   const dazUrezid = runtime && resolver && new DazUrezidBeautifyAdapter(resolver, runtime.pythonExecutable)
@@ -38,7 +40,7 @@ export const createBeautify = (
   const sources = new LocalStandardSourcePersistence(database)
   const artifacts = new LocalBeautifyArtifactStore()
   const tools = new KnownTools((path) => onceAnswered(() => sessions.hasTools(path, QUICK_GENERATION_TOOLS)))
-  const analysis = dazUrezid && new BeautifyAnalysisService({ projects, sources, artifacts, dazUrezid })
+  const analysis = dazUrezid && new BeautifyAnalysisService({ projects, sources, artifacts, dazUrezid, work })
   return {
     service: new VanteloDesktopBeautifyService({
       workspace: new BeautifyWorkspaceService({

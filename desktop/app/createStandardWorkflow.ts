@@ -3,7 +3,6 @@ import { existsSync } from "node:fs"
 import { join } from "node:path"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { AgentSessionPort } from "../lifecycle/agent/createAgentSessionPort.ts"
-import { ProjectOperationGate } from "../lifecycle/project/ProjectOperationGate.ts"
 import type { ProjectWork } from "../lifecycle/workflow/ProjectWork.ts"
 import { releaseConfirmationServer } from "../runtime/confirmation/releaseConfirmationServer.ts"
 import { FixedDocumentSourceParser } from "../runtime/documents/FixedDocumentSourceParser.ts"
@@ -42,7 +41,6 @@ export const createStandardWorkflow = (
   const id = randomUUID
   const sources = new LocalStandardSourcePersistence(database)
   const outline = new LocalStandardOutlinePersistence(database)
-  const gate = new ProjectOperationGate()
   const parser = createParser(runtime)
   const adapter = createDazUrezidAdapter(runtime)
   const confirmation =
@@ -59,7 +57,6 @@ export const createStandardWorkflow = (
       }),
       artifacts: new LocalStandardConfirmationArtifacts({ recommendations }),
       work,
-      gate,
       challenge: () => randomBytes(32).toString("base64url"),
       id,
     })
@@ -75,8 +72,8 @@ export const createStandardWorkflow = (
         canReadDocuments: parser !== undefined,
         templates: createTemplateCandidates(database, join(userData, "templates")),
       }),
-      sources: new StandardSourceService({ persistence: sources, files, id, gate }),
-      analysis: parser && new SourceAnalysisService({ persistence: sources, parser, sessions, work, gate, id }),
+      sources: new StandardSourceService({ persistence: sources, files, id, work }),
+      analysis: parser && new SourceAnalysisService({ persistence: sources, parser, sessions, work, id }),
       outline: new StandardOutlineService({ persistence: outline, id }),
       confirmation,
     },

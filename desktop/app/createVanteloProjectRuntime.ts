@@ -111,6 +111,7 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     files,
     sessions: generation.sessions,
     generation: quick,
+    work: generation.work,
     runtime: presentationRuntime,
   })
   const exports = new ProjectExports(repository, {

@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from "node:async_hooks"
 import { soon } from "../agent/soon.ts"
 
 /** What can be under way for a project, also while nothing of it is stored yet. */
-export type Task = "planning" | "starting" | "drawing" | "editing" | "checking" | "exporting"
+export type Task = "changing" | "planning" | "starting" | "drawing" | "editing" | "checking" | "exporting"
 
 /** These go on in the engine's process, and die with it. */
 const byAgent: readonly Task[] = ["planning", "starting", "drawing", "editing"]
@@ -23,6 +23,15 @@ export class WorkStopped extends Error {
   }
 }
 
+/** Somebody else works on the project, in a way that lets nobody in. */
+export class ProjectOperationConflictError extends Error {
+  override readonly name = "ProjectOperationConflictError"
+
+  constructor() {
+    super("Another operation of this project is still running")
+  }
+}
+
 const signals = new AsyncLocalStorage<AbortSignal>()
 
 /** Of the work that calls, however deep: so nobody can forget to hand it on who prompts the agent. */
@@ -31,6 +40,8 @@ export const stopSignal = (): AbortSignal | undefined => signals.getStore()
 /** Who works on a project now. Whoever begins something for a project does it in here. */
 export class ProjectWork {
   readonly #pieces = new Set<Piece>()
+  /** The projects in which somebody has to be alone. */
+  readonly #taken = new Set<string>()
 
   /** The signal tells when the work was stopped. */
   async during<Result>(
@@ -46,6 +57,20 @@ export class ProjectWork {
       return await result
     } finally {
       this.#pieces.delete(piece)
+    }
+  }
+
+  /**
+   * The same for what changes a project's files, its plan or its answers: one at a time. A second one is refused, not
+   * queued, since it was asked for by somebody who hasn't seen what the first one makes of the project.
+   */
+  async alone<Result>(projectId: string, task: Task, work: (stopped: AbortSignal) => Promise<Result>): Promise<Result> {
+    if (this.#taken.has(projectId)) throw new ProjectOperationConflictError()
+    this.#taken.add(projectId)
+    try {
+      return await this.during(projectId, task, work)
+    } finally {
+      this.#taken.delete(projectId)
     }
   }
 

@@ -4,6 +4,7 @@ import type { ProjectSourceRecord } from "@vantelo/contracts/projectSource"
 import { moveProject } from "../../lifecycle/project/moveProject.ts"
 import type { FailureDetails } from "../../lifecycle/project/projectTransition.ts"
 import { requireSeenProject, type SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
+import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import type { LocalBeautifyArtifactStore } from "../../storage/documents/LocalBeautifyArtifactStore.ts"
 import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
 import type { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
@@ -16,6 +17,7 @@ export interface AnalysisServiceOptions {
   readonly sources: Pick<LocalStandardSourcePersistence, "list">
   readonly artifacts: Pick<LocalBeautifyArtifactStore, "saveLock">
   readonly dazUrezid: Pick<DazUrezidBeautifyAdapter, "analyzeBeautifySource">
+  readonly work: ProjectWork
   readonly now?: () => string
 }
 
@@ -23,8 +25,6 @@ export interface AnalysisServiceOptions {
 export class BeautifyAnalysisService {
   readonly #options: AnalysisServiceOptions
   readonly #now: () => string
-  /** The projects whose decks are being read. */
-  readonly #running = new Set<string>()
 
   constructor(options: AnalysisServiceOptions) {
     this.#options = options
@@ -32,27 +32,20 @@ export class BeautifyAnalysisService {
   }
 
   /** Answers the project once it waits for its user to confirm the plan. */
-  async start(seen: SeenProject, signal?: AbortSignal): Promise<ProjectSnapshot> {
-    const { projectId } = seen
-    if (this.#running.has(projectId)) throw new Error("Beautify analysis is already running")
-    this.#running.add(projectId)
-    try {
-      return await this.#analyze(seen, signal)
-    } finally {
-      this.#running.delete(projectId)
-    }
+  start(seen: SeenProject): Promise<ProjectSnapshot> {
+    return this.#options.work.alone(seen.projectId, "planning", (stopped) => this.#analyze(seen, stopped))
   }
 
   /** An analysis that has ended with its process is one that has failed. */
   async recoverInterrupted(projects: readonly ProjectSnapshot[]): Promise<void> {
     const isInterrupted = ({ id, workflowType, status }: ProjectSnapshot) =>
-      workflowType === "beautify-pptx" && status === "ANALYZING" && !this.#running.has(id)
+      workflowType === "beautify-pptx" && status === "ANALYZING" && !this.#options.work.isUnderWay(id, "planning")
     for (const project of projects.filter(isInterrupted)) {
       await this.#fail(project.id, new Error("The application ended while the deck was read"))
     }
   }
 
-  async #analyze(seen: SeenProject, signal: AbortSignal | undefined): Promise<ProjectSnapshot> {
+  async #analyze(seen: SeenProject, signal: AbortSignal): Promise<ProjectSnapshot> {
     const { projects, sources, artifacts, dazUrezid } = this.#options
     const previous = requireSeenProject(await projects.load(seen.projectId), seen, {
       workflowType: "beautify-pptx",

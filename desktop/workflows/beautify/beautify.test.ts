@@ -89,7 +89,7 @@ it("only one analysis of a deck runs at a time", async () => {
   using test = await openBeautify()
   await take(test)
   const first = test.service.analyzeBeautify(test.seen())
-  await expect(test.service.analyzeBeautify(test.seen())).rejects.toThrow("already running")
+  await expect(test.service.analyzeBeautify(test.seen())).rejects.toThrow("still running")
   expect((await first).plan).toBeDefined()
 })
 

@@ -66,8 +66,6 @@ const WRITING: ReadonlySet<ProjectStatus> = new Set(["APPLYING_FILL_PLAN", "QUAL
 export class NativeFillService {
   readonly #options: NativeFillServiceOptions
   readonly #now: () => string
-  /** Projects at which somebody works. */
-  readonly #busy = new Set<string>()
 
   constructor(options: NativeFillServiceOptions) {
     this.#options = options
@@ -102,7 +100,7 @@ export class NativeFillService {
   /** Reads deck and documents, and has the agent plan. Answers when the plan waits for its user. */
   start({ signal, ...seen }: NativeFillCommand): Promise<NativeFillWorkspace> {
     const { projectId } = seen
-    return this.#exclusively(projectId, "starting", signal, async (stopped) => {
+    return this.#alone(projectId, "planning", signal, async (stopped) => {
       const { workflow } = this.#options
       const importing = await this.#requireIn("IMPORTING", seen)
       const files = await this.#files(importing)
@@ -128,7 +126,7 @@ export class NativeFillService {
   /** Takes what the user has changed in the plan. */
   revisePlan(command: PlanRevision): Promise<NativeFillWorkspace> {
     const { projectId, expectedPlanRevision, signal } = command
-    return this.#exclusively(projectId, "exporting", signal, async (stopped) => {
+    return this.#alone(projectId, "exporting", signal, async (stopped) => {
       const project = await this.#requireIn("WAITING_FILL_PLAN_CONFIRMATION", command)
       const plan = nativeFillPlanSchema.parse(command.plan)
       if (plan.status !== "draft" || plan.revision !== expectedPlanRevision + 1) {
@@ -145,7 +143,7 @@ export class NativeFillService {
   /** Writes the plan that the user agrees to into a copy of the deck. Answers when the new deck was looked through. */
   confirm({ planRevision, signal, ...seen }: PlanConfirmation): Promise<NativeFillWorkspace> {
     const { projectId } = seen
-    return this.#exclusively(projectId, "exporting", signal, async (stopped) => {
+    return this.#alone(projectId, "exporting", signal, async (stopped) => {
       const { artifacts, workflow } = this.#options
       const project = await this.#requireIn("WAITING_FILL_PLAN_CONFIRMATION", seen)
       const files = await this.#files(project)
@@ -172,8 +170,8 @@ export class NativeFillService {
    * is completed.
    */
   async recover(projectId: string): Promise<void> {
-    if (this.#busy.has(projectId)) return
-    const { workflow } = this.#options
+    const { work, workflow } = this.#options
+    if (work.isUnderWay(projectId, "planning", "exporting")) return
     const project = await this.#load(projectId)
     await workflow.abandon(projectId)
     const state = (await workflow.load(projectId))?.activity.state
@@ -330,19 +328,13 @@ export class NativeFillService {
     if (check) await artifacts.saveCheck(project, { ...check, planRevision: draft.revision })
   }
 
-  async #exclusively<Result>(
+  #alone<Result>(
     projectId: string,
     task: Task,
     signal: AbortSignal,
     work: (signal: AbortSignal) => Promise<Result>,
   ): Promise<Result> {
-    if (this.#busy.has(projectId)) throw new Error("Native fill operation is already running")
-    this.#busy.add(projectId)
-    try {
-      return await this.#options.work.during(projectId, task, (stopped) => work(AbortSignal.any([signal, stopped])))
-    } finally {
-      this.#busy.delete(projectId)
-    }
+    return this.#options.work.alone(projectId, task, (stopped) => work(AbortSignal.any([signal, stopped])))
   }
 }
 

@@ -6,7 +6,6 @@ import { moveProject } from "../../lifecycle/project/moveProject.ts"
 import { bindingEvent, workEvent } from "../../lifecycle/project/projectEvents.ts"
 import { requireSeenProject, type SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import { rebindProjectSession } from "../../lifecycle/project/projectSession.ts"
-import type { ProjectOperationGate } from "../../lifecycle/project/ProjectOperationGate.ts"
 import { agentTurns } from "../../lifecycle/tools/agentTurns.ts"
 import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import type { FixedDocumentSourceParser, ParsedSourceKind } from "../../runtime/documents/FixedDocumentSourceParser.ts"
@@ -21,8 +20,6 @@ export interface SourceAnalysisOptions {
   readonly parser: Pick<FixedDocumentSourceParser, "parse">
   readonly sessions: Pick<AgentSessionPort, "create" | "validate" | "prompt">
   readonly work: ProjectWork
-  /** The one of everything that changes the project's documents. */
-  readonly gate: ProjectOperationGate
   readonly id: () => string
   readonly now?: () => string
 }
@@ -68,7 +65,7 @@ export class SourceAnalysisService {
     name: string,
     choose: (sources: readonly ProjectSourceRecord[]) => readonly ProjectSourceRecord[],
   ) {
-    const { gate, work, persistence } = this.#options
+    const { work, persistence } = this.#options
     const { projectId } = seen
     const analyze = async (stopped: AbortSignal) => {
       const project = requireSeenProject(await persistence.loadProject(projectId), seen, {
@@ -84,7 +81,7 @@ export class SourceAnalysisService {
       const parsedCount = chosen.length - failed
       return { projectRevision: progress.project.statusRevision, parsedCount, failedCount: failed }
     }
-    return gate.run(projectId, () => work.during(projectId, "planning", analyze))
+    return work.alone(projectId, "planning", analyze)
   }
 
   /** Found or made before any document is touched, and stored with the first. */

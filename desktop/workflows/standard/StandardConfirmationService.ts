@@ -7,7 +7,6 @@ import { type OutlinePage, standardOutlineSchema } from "@vantelo/contracts/outl
 import type { ProjectEvent, ProjectSnapshot } from "@vantelo/contracts/project"
 import type { ConfirmStandardStageRequest } from "@vantelo/contracts/standardWorkflow"
 import { workEvent } from "../../lifecycle/project/projectEvents.ts"
-import type { ProjectOperationGate } from "../../lifecycle/project/ProjectOperationGate.ts"
 import type { SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import type { LocalStandardConfirmationArtifacts } from "../../storage/confirmations/LocalStandardConfirmationArtifacts.ts"
@@ -29,8 +28,6 @@ export interface StandardConfirmationOptions {
     "ensureStage2TemplateApplication" | "forgetUnrecordedStrategy"
   >
   readonly work: ProjectWork
-  /** The one of everything that begins a turn of the agent for the project. */
-  readonly gate: ProjectOperationGate
   /** Makes a text that nobody can guess. */
   readonly challenge: () => string
   readonly id: () => string
@@ -93,14 +90,13 @@ export class StandardConfirmationService {
       const project = await this.#options.outlineTurns.run(confirmed.project, request.payload as Stage1ConfirmPayload)
       return { ...confirmed, project, cleanupRequired: false }
     }
-    const { gate, work } = this.#options
-    if (request.payload.stage === "final") return gate.run(projectId, answer)
-    return gate.run(projectId, () => work.during(projectId, "planning", answer))
+    const task = request.payload.stage === "final" ? "changing" : "planning"
+    return this.#options.work.alone(projectId, task, answer)
   }
 
   async regenerateOutline({ projectId, projectRevision }: SeenProject): Promise<{ readonly projectRevision: number }> {
     this.#requireOpen()
-    const { gate, work, outline, persistence, outlineTurns } = this.#options
+    const { work, outline, persistence, outlineTurns } = this.#options
     const write = async () => {
       const project = await this.#requireProject(projectId)
       if (project.workflowType !== "generate-pptx" || stageOf(project) !== "final") {
@@ -121,7 +117,7 @@ export class StandardConfirmationService {
       await this.#servers.confirm(project, answer)
       return { projectRevision: (await outlineTurns.run(project, answer)).statusRevision }
     }
-    return gate.run(projectId, () => work.during(projectId, "planning", write))
+    return work.alone(projectId, "planning", write)
   }
 
   /** Nobody will be asked for this project any more. */

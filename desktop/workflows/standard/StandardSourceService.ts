@@ -3,7 +3,7 @@ import { MOST_STANDARD_SOURCES, type ProjectSourceRecord, sourceKindFor } from "
 import { moveProject } from "../../lifecycle/project/moveProject.ts"
 import { workEvent } from "../../lifecycle/project/projectEvents.ts"
 import { requireSeenProject, type SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
-import type { ProjectOperationGate } from "../../lifecycle/project/ProjectOperationGate.ts"
+import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import type { ImportedSource, LocalProjectFileStore } from "../../storage/LocalProjectFileStore.ts"
 import type { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
 import { acceptsDocuments, isReadableKind } from "./standardProject.ts"
@@ -13,8 +13,7 @@ export interface StandardSourceOptions {
   readonly files: Pick<LocalProjectFileStore, "importSource" | "removeImportedSource">
   readonly id: () => string
   readonly now?: () => string
-  /** The one of everything that changes the project's documents. */
-  readonly gate: ProjectOperationGate
+  readonly work: ProjectWork
 }
 
 interface LoadedProject {
@@ -39,7 +38,7 @@ export class StandardSourceService {
   /** All of the files or none. */
   async import({ sourcePaths, ...seen }: SeenProject & { readonly sourcePaths: readonly string[] }) {
     if (sourcePaths.length === 0) throw new Error("At least one source path is required")
-    return this.#options.gate.run(seen.projectId, async () => {
+    return this.#options.work.alone(seen.projectId, "changing", async () => {
       const loaded = await this.#load(seen)
       if (!acceptsDocuments(loaded.project.status, loaded.sources)) throw new Error(wrongState)
       requireReadable(sourcePaths)
@@ -60,7 +59,7 @@ export class StandardSourceService {
 
   /** For documents that nobody has read, or that nobody can. */
   async remove({ sourceId, ...seen }: SeenProject & { readonly sourceId: string }) {
-    return this.#options.gate.run(seen.projectId, async () => {
+    return this.#options.work.alone(seen.projectId, "changing", async () => {
       const { project: previousProject, sources } = await this.#load(seen)
       const source = sources.find(({ id }) => id === sourceId)
       if (!source?.enabled || (source.status !== "IMPORTED" && source.status !== "FAILED")) {

@@ -288,7 +288,7 @@ describe("documents", () => {
     const both = await Promise.allSettled([standard.add({ "a.md": "a", "b.md": "b" }), standard.add({ "c.md": "c" })])
     expect(both).toMatchObject([
       { value: { projectRevision: 1, importedCount: 2 } },
-      { reason: { code: "PROJECT_BUSY" } },
+      { reason: { name: "ProjectOperationConflictError" } },
     ])
     expect(eventsOf(standard)).toEqual(["project.status.changed", "source.imported", "source.imported"])
     const primaries = (await standard.load()).sources.filter(({ primary }) => primary)

@@ -4,6 +4,7 @@ import type { BeautifyContentLock } from "@vantelo/contracts/beautify"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneration"
 import { someDigest } from "@vantelo/contracts/testing/samples"
+import { ProjectWork } from "../../../lifecycle/workflow/ProjectWork.ts"
 import { LocalBeautifyArtifactStore } from "../../../storage/documents/LocalBeautifyArtifactStore.ts"
 import { LocalProjectRecoveryPersistence } from "../../../storage/LocalProjectRecoveryPersistence.ts"
 import { LocalStandardSourcePersistence } from "../../../storage/sources/LocalStandardSourcePersistence.ts"
@@ -60,7 +61,7 @@ const startServices = (storage: ReturnType<typeof temporaryStorage>, id: string)
     startBeautify: async () => void started.push(project().status),
     stop: async () => {},
   }
-  const analysis = new BeautifyAnalysisService({ projects, sources, artifacts, dazUrezid })
+  const analysis = new BeautifyAnalysisService({ projects, sources, artifacts, dazUrezid, work: new ProjectWork() })
   const confirmation = new BeautifyConfirmationService({ projects, artifacts })
   const service = new VanteloDesktopBeautifyService({
     workspace: new BeautifyWorkspaceService({
