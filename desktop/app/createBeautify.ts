@@ -19,6 +19,7 @@ import { BeautifySourceService } from "../workflows/beautify/BeautifySourceServi
 import { BeautifyWorkspaceService } from "../workflows/beautify/BeautifyWorkspaceService.ts"
 import { DazUrezidBeautifyAdapter } from "../workflows/beautify/DazUrezidBeautifyAdapter.ts"
 import { VanteloDesktopBeautifyService } from "../workflows/beautify/VanteloDesktopBeautifyService.ts"
+import { ProjectSources } from "../workflows/ProjectSources.ts"
 import { createRuntimeResolver } from "./createDazUrezidAdapter.ts"
 
 export interface BeautifySurroundings {
@@ -50,7 +51,7 @@ export const createBeautify = (
         generation,
         generationAvailable: async (project) => dazUrezid !== undefined && tools.areExpected(project),
       }),
-      sources: new BeautifySourceService({ sources, files, dazUrezid }),
+      sources: new BeautifySourceService(new ProjectSources({ persistence: sources, files, work }), dazUrezid),
       analysis,
       confirmation: new BeautifyConfirmationService({ projects, artifacts }),
       generation,

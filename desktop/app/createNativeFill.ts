@@ -14,6 +14,7 @@ import { NativeFillService } from "../workflows/native-fill/NativeFillService.ts
 import { NativeFillSourceService } from "../workflows/native-fill/NativeFillSourceService.ts"
 import { NativeFillWorkflowRun } from "../workflows/native-fill/NativeFillWorkflowRun.ts"
 import { VanteloNativeFillAgent } from "../workflows/native-fill/VanteloNativeFillAgent.ts"
+import { ProjectSources } from "../workflows/ProjectSources.ts"
 import { createRuntimeResolver, resolveDazUrezidSkillRoot } from "./createDazUrezidAdapter.ts"
 
 export interface NativeFillParts {
@@ -48,7 +49,7 @@ export const createNativeFill = (database: ProductDatabase, parts: NativeFillPar
     modelRoom: parts.currentModelRoom,
   })
   return {
-    sources: new NativeFillSourceService({ sources, files, runtime: dazUrezid, id }),
+    sources: new NativeFillSourceService(new ProjectSources({ persistence: sources, files, work }), dazUrezid),
     workspace: new NativeFillService({
       ...{ sources, artifacts, dazUrezid, agent, work },
       projects: recovery,

@@ -15,6 +15,7 @@ import { LocalStandardOutlinePersistence } from "../storage/outlines/LocalStanda
 import type { ProductDatabase } from "../storage/ProductDatabase.ts"
 import { LocalStandardSourcePersistence } from "../storage/sources/LocalStandardSourcePersistence.ts"
 import { SqliteProjectRepository } from "../storage/SqliteProjectRepository.ts"
+import { ProjectSources } from "../workflows/ProjectSources.ts"
 import { OutlineTurns } from "../workflows/standard/OutlineTurns.ts"
 import { recommendations } from "../workflows/standard/recommendations.ts"
 import { releaseInterruptedSources } from "../workflows/standard/releaseInterruptedSources.ts"
@@ -72,7 +73,7 @@ export const createStandardWorkflow = (
         canReadDocuments: parser !== undefined,
         templates: createTemplateCandidates(database, join(userData, "templates")),
       }),
-      sources: new StandardSourceService({ persistence: sources, files, id, work }),
+      sources: new StandardSourceService(new ProjectSources({ persistence: sources, files, work })),
       analysis: parser && new SourceAnalysisService({ persistence: sources, parser, sessions, work, id }),
       outline: new StandardOutlineService({ persistence: outline, id }),
       confirmation,

@@ -64,7 +64,7 @@ it.each<[string, (test: Opened) => void]>([
 it("files that are no deck, or several, are refused before anything is copied", async () => {
   using test = await openBeautify()
   const import_ = (paths: readonly string[]) => test.service.importBeautifySource(test.seen(), paths)
-  await expect(import_([test.deck("Old.ppt")])).rejects.toThrow("must be a PPTX")
+  await expect(import_([test.deck("Old.ppt")])).rejects.toThrow("only PPTX can be imported")
   await expect(import_([test.deck("A.pptx"), test.deck("B.pptx")])).rejects.toThrow("exactly one")
   expect(originals(test)).toEqual([])
 })

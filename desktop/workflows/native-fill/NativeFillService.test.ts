@@ -14,6 +14,7 @@ import { checkNativeEditPlan } from "../native-edit/checkNativeEditPlan.ts"
 import type { DazUrezidNativeFillAdapter } from "../native-edit/DazUrezidNativeFillAdapter.ts"
 import { UnusableDeck } from "../native-edit/NativeEditAdapter.ts"
 import { exampleLibrary, exampleValidation, plannedSlide, planOf } from "../testing/exampleFill.ts"
+import { ProjectSources } from "../ProjectSources.ts"
 import { NativeFillService } from "./NativeFillService.ts"
 import { NativeFillSourceService } from "./NativeFillSourceService.ts"
 import { NativeFillWorkflowRun } from "./NativeFillWorkflowRun.ts"
@@ -71,6 +72,7 @@ const open = async () => {
     const sources = new LocalStandardSourcePersistence(storage.database)
     const persistence = new SqliteWorkflowPersistence(storage.database)
     const owner = randomUUID()
+    const work = new ProjectWork()
     const dazUrezid = {
       analyzeNativeFill: async () => exampleLibrary,
       checkNativeFillPlan: async ({ plan: planned }: { readonly plan: NativeFillPlan }) =>
@@ -93,11 +95,11 @@ const open = async () => {
       dazUrezid: wrap(dazUrezid),
       agent: wrap(agent),
       workflow: new NativeFillWorkflowRun({ persistence: wrap(persistence), owner, id: randomUUID }),
-      work: new ProjectWork(),
+      work,
       eventId: randomUUID,
     })
-    const store = { sources, files: storage.files, id: randomUUID }
-    const sourceService = new NativeFillSourceService({ ...store, runtime: dazUrezid })
+    const intake = new ProjectSources({ persistence: sources, files: storage.files, work })
+    const sourceService = new NativeFillSourceService(intake, dazUrezid)
     const signal = new AbortController().signal
     const seen = async () => {
       const { projectRevision, plan: stored } = await service.load(id)
@@ -207,7 +209,7 @@ describe("a deck with new content", () => {
       workflow: { failure: { code: "DOCUMENT_UNREADABLE", words: "Report.md" } },
     })
     const tooMany = Array.from({ length: 499 }, () => "More.txt")
-    await expect(troubled.takeDocuments(...tooMany)).rejects.toThrow("500 files at most")
+    await expect(troubled.takeDocuments(...tooMany)).rejects.toThrow("at most 500 sources")
     await troubled.takeDocuments("More.txt")
     await troubled.remove(found.sources.find(({ name }) => name === "Report.md")!.id)
     const planned = await fill.application().start()

@@ -2,7 +2,7 @@ import type { ProjectStatus } from "@vantelo/contracts/project"
 import type { ProjectSourceRecord, StandardSourceKind } from "@vantelo/contracts/projectSource"
 import type { ParsedSourceKind } from "../../runtime/documents/FixedDocumentSourceParser.ts"
 
-const readableKinds = ["PDF", "DOCX", "PPTX", "XLSX", "MARKDOWN"] as const satisfies readonly ParsedSourceKind[]
+export const readableKinds = ["PDF", "DOCX", "PPTX", "XLSX", "MARKDOWN"] as const satisfies readonly ParsedSourceKind[]
 
 export const isReadableKind = (kind: StandardSourceKind): kind is ParsedSourceKind =>
   readableKinds.some((readable) => readable === kind)

@@ -16,6 +16,7 @@ import { BeautifySourceService } from "../BeautifySourceService.ts"
 import { BeautifyWorkspaceService } from "../BeautifyWorkspaceService.ts"
 import { parseBeautifyContentLock } from "../parseBeautifyContentLock.ts"
 import type { SeenProject } from "../../../lifecycle/project/requireSeenProject.ts"
+import { ProjectSources } from "../../ProjectSources.ts"
 import { VanteloDesktopBeautifyService } from "../VanteloDesktopBeautifyService.ts"
 import { exampleIdentity, exampleLibrary, exampleSlide } from "./exampleIntake.ts"
 
@@ -61,7 +62,8 @@ const startServices = (storage: ReturnType<typeof temporaryStorage>, id: string)
     startBeautify: async () => void started.push(project().status),
     stop: async () => {},
   }
-  const analysis = new BeautifyAnalysisService({ projects, sources, artifacts, dazUrezid, work: new ProjectWork() })
+  const work = new ProjectWork()
+  const analysis = new BeautifyAnalysisService({ projects, sources, artifacts, dazUrezid, work })
   const confirmation = new BeautifyConfirmationService({ projects, artifacts })
   const service = new VanteloDesktopBeautifyService({
     workspace: new BeautifyWorkspaceService({
@@ -71,7 +73,7 @@ const startServices = (storage: ReturnType<typeof temporaryStorage>, id: string)
       generation,
       generationAvailable: async () => true,
     }),
-    sources: new BeautifySourceService({ sources, files, dazUrezid }),
+    sources: new BeautifySourceService(new ProjectSources({ persistence: sources, files, work }), dazUrezid),
     analysis,
     confirmation,
     generation,
