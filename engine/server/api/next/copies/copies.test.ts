@@ -9,7 +9,7 @@ it("another program copies a project, and loses no changes when it removes the c
   const { root: folder, git, commit } = at(engine.folder({ "a.txt": "a" }))
   git("init", "--quiet")
   commit({})
-  const project = (await engine.ask(folder, "GET /project/current")).body
+  const { project } = (await engine.ask(folder, "GET /api/location")).body
   const path = `/experimental/project/${project.id}/copy`
   const ask = async (request: string, input?: object) => {
     const { status, body } = await engine.ask(folder, request, input)

@@ -2,6 +2,7 @@ import { Effect } from "effect"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as Location from "../../../../foundation/event/Location.ts"
 import * as LayerNode from "../../../../foundation/service/LayerNode.ts"
+import * as Project from "../../../../project/Project.ts"
 import * as ProjectCopy from "../../../../project/worktree/ProjectCopy.ts"
 import { ProjectCopyError } from "../../../answer/apiErrors.ts"
 import { here } from "../../../instance/RequestPlace.ts"
@@ -32,15 +33,18 @@ const refused = (failure: Failure) => {
 }
 
 const copiesHere = <A, R>(work: Effect.Effect<A, Failure, R>) =>
-  here(LayerNode.group([Location.node, ProjectCopy.node]), Effect.mapError(work, refused))
+  here(LayerNode.group([Location.node, Project.node, ProjectCopy.node]), Effect.mapError(work, refused))
 
 export const projectCopyHandlers = HttpApiBuilder.group(ServerApi, "server.projectCopy", (handlers) =>
   handlers.handleAll({
     "projectCopy.create": Effect.fn("ProjectCopyHttpApi.create")(({ params, payload }) =>
       copiesHere(
-        Effect.flatMap(Location.Service, ({ project }) =>
-          ProjectCopy.use.create({ ...payload, ...params, sourceDirectory: project.directory }),
-        ),
+        Effect.gen(function* () {
+          const { directory: sourceDirectory } = (yield* Location.Service).project
+          // Only projects that were opened have directories, and this may be the first that anybody asks of it.
+          yield* Project.use.fromDirectory(sourceDirectory)
+          return yield* ProjectCopy.use.create({ ...payload, ...params, sourceDirectory })
+        }),
       ),
     ),
     "projectCopy.remove": Effect.fn("ProjectCopyHttpApi.remove")(({ params, payload }) =>
