@@ -1,6 +1,5 @@
 /** Copies of a project: further directories that hold it, each noted with the strategy that made it. */
 import { Context, Effect, Layer, Schema } from "effect"
-import { rmdir } from "node:fs/promises"
 import { isAbsolute, join } from "node:path"
 import * as Database from "../../foundation/database/Database.ts"
 import { AbsolutePath } from "../../foundation/database/storedPath.ts"
@@ -14,6 +13,7 @@ import { serviceUse } from "../../foundation/service/serviceUse.ts"
 import * as GitV2 from "../../git/GitV2.ts"
 import * as ProjectDirectories from "../ProjectDirectories.ts"
 import { DirectoriesUpdated } from "../ProjectEvent.ts"
+import { claimFolder, leaveFolder } from "./claimFolder.ts"
 import {
   DirectoryUnavailableError,
   type ListEntry,
@@ -132,26 +132,14 @@ export const layer = Layer.effect(
 
     const announce = (projectID: ProjectID) => events.publish(DirectoriesUpdated, { projectID })
 
-    const isNewFolder = (directory: AbsolutePath) =>
-      files.makeDirectory(directory).pipe(
-        Effect.as(true),
-        Effect.catchIf(
-          ({ reason }) => reason._tag === "AlreadyExists",
-          () => Effect.succeed(false),
-        ),
-        Effect.mapError(() => new DirectoryUnavailableError({ directory })),
-      )
-
-    const leavePlace = (directory: string) => Effect.ignore(Effect.tryPromise(() => rmdir(directory)))
-
-    /** Makes the folder of a copy at once, so that another copy of that name gets its own. */
     const claim = Effect.fnUntraced(function* (directory: AbsolutePath, copies: Effect.Effect<Entries, StrategyError>) {
-      if (!(yield* isNewFolder(directory))) return false
+      const claimed = claimFolder(files, directory)
+      if (!(yield* Effect.mapError(claimed, () => new DirectoryUnavailableError({ directory })))) return false
       const place = yield* canonical(directory)
-      const known = yield* Effect.onError(copies, () => leavePlace(directory))
+      const known = yield* Effect.onError(copies, () => leaveFolder(directory))
       // Of a copy that was deleted by hand, the repository may still have commits.
       const isFree = !known.some((copy) => copy.directory === place)
-      if (!isFree) yield* leavePlace(directory)
+      if (!isFree) yield* leaveFolder(directory)
       return isFree
     })
 
@@ -201,7 +189,7 @@ export const layer = Layer.effect(
         yield* Effect.orDie(files.ensureDir(directory))
         const place = yield* claimPlace(directory, name, list(source))
         const copy = yield* Effect.onError(create({ directory: place, sourceDirectory: source }), () =>
-          leavePlace(place),
+          leaveFolder(place),
         )
         const isNew = yield* directories.create({ projectID, ...copy, strategy, behavior: "replace" })
         if (isNew) yield* announce(projectID)

@@ -89,6 +89,8 @@ it.live("a further tree comes and goes, and nothing of the user's changes", () =
     assert.deepStrictEqual(users(), before)
     const second = yield* made({ name: "my feature" })
     assert.match(second.name, /^my-feature-\w+-\w+$/)
+    const together = yield* Effect.all([made({ name: "both" }), made({ name: "both" })], { concurrency: 2 })
+    assert.lengthOf(new Set(together.map((each) => each.branch)), 2)
 
     const { project } = yield* InstanceStore.use.load({ directory: root })
     assert.includeMembers([...(yield* Project.use.sandboxes(project.id))], [directory, second.directory])

@@ -20,6 +20,7 @@ import { messageOf, runGitSafe } from "../../git/runGit.ts"
 import { directoryAddress } from "../directoryAddress.ts"
 import * as InstanceStore from "../InstanceStore.ts"
 import * as Project from "../Project.ts"
+import { claimFolder, leaveFolder } from "./claimFolder.ts"
 import { cleanTree } from "./cleanTree.ts"
 import { type FoundTree, makeOwnTrees } from "./ownTrees.ts"
 import { makeStartScripts } from "./startScripts.ts"
@@ -106,7 +107,10 @@ export const layer = Layer.effect(
 
     const run = (cwd: string, args: ReadonlyArray<string>) => runGitSafe(processes, args, { cwd })
 
-    const makeWorktreeInfo = Effect.fn("Worktree.makeWorktreeInfo")(function* ({ name, detached }: WantedTree = {}) {
+    const findPlace = Effect.fnUntraced(function* (
+      { name, detached }: WantedTree,
+      isOurs: (directory: string) => Effect.Effect<boolean> = () => Effect.succeed(true),
+    ) {
       const instance = yield* requireGit
       const folder = ownTrees.folderOf(instance)
       yield* Effect.orDie(files.ensureDir(folder))
@@ -116,9 +120,9 @@ export const layer = Layer.effect(
         const directory = join(directoryAddress(folder), candidate)
         const branch = ownBranches + candidate
         if (yield* files.existsSafe(directory)) continue
-        if (detached) return { name: candidate, directory }
-        const present = yield* run(instance.worktree, ["show-ref", "--verify", "--quiet", `refs/heads/${branch}`])
-        if (present.exitCode !== 0) return { name: candidate, branch, directory }
+        const showBranch = ["show-ref", "--verify", "--quiet", `refs/heads/${branch}`]
+        if (!detached && (yield* run(instance.worktree, showBranch)).exitCode === 0) continue
+        if (yield* isOurs(directory)) return { name: candidate, directory, ...(!detached && { branch }) }
       }
       return yield* new NameGenerationFailedError({ message: "Failed to generate a unique worktree name" })
     })
@@ -205,11 +209,11 @@ export const layer = Layer.effect(
     })
 
     return Service.of({
-      makeWorktreeInfo,
+      makeWorktreeInfo: Effect.fn("Worktree.makeWorktreeInfo")((wanted = {}) => findPlace(wanted)),
       createFromInfo,
       create: Effect.fn("Worktree.create")(function* ({ name, startCommand } = {}) {
-        const info = yield* makeWorktreeInfo({ name })
-        yield* createFromInfo(info, startCommand)
+        const info = yield* findPlace({ name }, (directory) => Effect.orDie(claimFolder(files, directory)))
+        yield* Effect.onError(createFromInfo(info, startCommand), () => leaveFolder(info.directory))
         return info
       }),
       list: Effect.fn("Worktree.list")(function* () {
