@@ -191,10 +191,9 @@ export const layer = Layer.effect(
       attempt(turn, canMakeRoom).pipe(
         Effect.tapError(() => Effect.sync(() => void (turn.promotion = "steer"))),
         Effect.retry({
-          while: (error) => error instanceof LLMError,
           schedule: policy({
             provider: "",
-            parse: (failure) => fromError(failure, { providerID: "" }),
+            parse: (failure) => (failure instanceof LLMError ? fromError(failure, { providerID: "" }) : undefined),
             set: report(turn.sessionID),
           }),
         }),

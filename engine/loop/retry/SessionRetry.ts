@@ -88,7 +88,8 @@ export const delay = (attempt: number, error?: APIError): number => {
 
 export interface PolicyInput {
   readonly provider: string
-  readonly parse: (failure: unknown) => MessageError.Info
+  /** Nothing for what isn't the provider's failure. */
+  readonly parse: (failure: unknown) => MessageError.Info | undefined
   /** Hears of each wait before it begins. */
   readonly set: (report: Report) => Effect.Effect<void>
 }
@@ -99,7 +100,7 @@ export const policy = ({ provider, parse, set }: PolicyInput) =>
     Effect.succeed(
       Effect.fnUntraced(function* ({ input, attempt }: Schedule.InputMetadata<unknown>) {
         const error = parse(input)
-        const found = retryable(error, provider)
+        const found = error && retryable(error, provider)
         if (!found) return yield* Cause.done(attempt)
         const wait = delay(attempt, MessageError.APIError.isInstance(error) ? error : undefined)
         const next = Math.ceil((yield* Clock.currentTimeMillis) + wait)
