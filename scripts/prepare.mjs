@@ -34,7 +34,8 @@ const installPackages = () => {
   const lock = createHash("sha256")
     .update(readFileSync(join(root, "package-lock.json")))
     .digest("hex")
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === lock) return
+  // Tests that come here run on these very packages.
+  if (process.env.VITEST || (existsSync(stamp) && readFileSync(stamp, "utf8") === lock)) return
   console.error("Installing packages ...")
   const installed = run("npm", ["exec", "--yes", `--package=node@${version}`, "--", "npm", "ci", "--loglevel=error"])
   if (!installed) fail("The packages could not be installed: see the messages above.")
