@@ -69,6 +69,14 @@ export const beautifyPictureLockSchema = z.strictObject({
   repeated: z.boolean().optional(),
 })
 
+export type BeautifyLink = z.infer<typeof beautifyLinkSchema>
+export const beautifyLinkSchema = z.strictObject({
+  text: nonEmptyString,
+  /** What stands before it in its paragraph, by which it is told from the same words elsewhere. */
+  before: z.string(),
+  address: nonEmptyString,
+})
+
 export type BeautifySlideLock = z.infer<typeof beautifySlideLockSchema>
 export const beautifySlideLockSchema = z.strictObject({
   slideNumber: positiveInteger,
@@ -84,6 +92,8 @@ export const beautifySlideLockSchema = z.strictObject({
   notes: z.string().optional(),
   /** Left out when the deck is shown. */
   hidden: z.boolean().optional(),
+  /** The words that open a web page. */
+  links: z.array(beautifyLinkSchema).optional(),
 })
 
 /** What the deck's theme says, and what its slides really use. */

@@ -68,6 +68,7 @@ it("a redrawn page is refused for every word, figure and picture that it lost, a
   const invented = `<metadata data-pptx-notes="">Invented</metadata>`
   const cover = await deck.save(1, (svg) => svg.replace(/(<svg[^>]*>)/, `$1${invented}`))
   expect(cover).toContain("Smile on slide 1.\nThen go on.")
+  expect(cover).toMatch(/Prepared for the <a href="https:\/\/example.com\/board"[^>]*>board<\/a>,/)
   expect(cover).not.toContain("Invented")
   expect(cover).not.toContain("data-pptx-hidden")
   const hidden = await deck.save(2)

@@ -5,6 +5,7 @@ import { childrenOf, parseSvg, svgText } from "@vantelo/desktop/runtime/svg/SvgD
 import { comparePage } from "@vantelo/desktop/workflows/beautify/comparePage"
 import type { PluginServices } from "../PluginServices.ts"
 import type { AdoptedPage } from "./adoptPictures.ts"
+import { linkWords } from "./linkWords.ts"
 
 /**
  * The page with the notes of the slide that it takes the place of, and hidden where that was. Refuses one that has lost
@@ -29,7 +30,7 @@ const MARK = "data-pptx-notes"
 const HIDDEN = "data-pptx-hidden"
 
 /** What belongs to a slide and stands nowhere on it. */
-const withUnseenParts = (svg: string, { notes, hidden }: BeautifySlideLock): string => {
+const withUnseenParts = (svg: string, { notes, hidden, links = [] }: BeautifySlideLock): string => {
   const document = parseSvg(svg)
   const root = document.documentElement!
   if (hidden) root.setAttribute(HIDDEN, "")
@@ -43,5 +44,6 @@ const withUnseenParts = (svg: string, { notes, hidden }: BeautifySlideLock): str
     metadata.appendChild(document.createTextNode(notes.replaceAll(/[^\P{Cc}\n]+/gu, " ")))
     root.insertBefore(metadata, root.firstChild)
   }
+  for (const link of links) linkWords(root, link)
   return svgText(document)
 }

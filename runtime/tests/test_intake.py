@@ -97,6 +97,22 @@ class Intake(unittest.TestCase):
         self.assertEqual(slide["slots"][3]["written"], "A. Smith")
         self.assertEqual([slot["slot_id"] for slot in slide["slots"]], ["title1.1", "text2.1", "text2.2", "text2.3"])
 
+    def test_links_are_told_with_the_words_that_open_them(self):
+        content = shape(
+            3,
+            '<a:p><a:r><a:t>See </a:t></a:r><a:r><a:rPr><a:hlinkClick r:id="rId7"/></a:rPr><a:t>our </a:t></a:r><a:r>'
+            '<a:rPr b="1"><a:hlinkClick r:id="rId7"/></a:rPr><a:t>plan</a:t></a:r><a:r><a:rPr><a:hlinkClick r:id="rId8"/>'
+            "</a:rPr><a:t>, now</a:t></a:r></a:p>",
+            place(30, 130, 300, 200),
+        )
+        relations = {
+            "rId7": ("hyperlink", 'https://example.com/plan" TargetMode="External'),
+            "rId8": ("hyperlink", 'file:///C:/plan.xlsx" TargetMode="External'),
+        }
+        _, [slide] = self.take_in(content, relations=relations)
+        link = {"text": "our plan", "before": "See ", "address": "https://example.com/plan"}
+        self.assertEqual(slide["links"], [link])
+
     def test_signs_that_only_some_fonts_have_are_those_of_all(self):
         wingdings = '<a:rPr><a:latin typeface="Wingdings"/></a:rPr>'
         content = shape(

@@ -1,3 +1,4 @@
+import { beautifyLinkSchema } from "@vantelo/contracts/beautify"
 import { naturalNumber, positiveInteger } from "@vantelo/contracts/conventions"
 import * as z from "zod"
 
@@ -60,6 +61,7 @@ const slide = z.object({
   lost_pictures: naturalNumber.optional(),
   notes: z.string().nullish(),
   hidden: z.boolean().optional(),
+  links: z.array(beautifyLinkSchema).default([]),
 })
 
 export type IntakeLibrary = z.infer<typeof intakeLibrarySchema>

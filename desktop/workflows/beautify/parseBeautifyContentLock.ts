@@ -69,6 +69,7 @@ export const lockedSlide = (slide: IntakeSlide): BeautifySlideLock => ({
   ...(slide.lost_pictures && { lostPictures: slide.lost_pictures }),
   ...(slide.notes && { notes: slide.notes }),
   ...(slide.hidden && { hidden: true }),
+  ...(slide.links.length > 0 && { links: slide.links }),
 })
 
 /** Of the words and numbers alone, with their keys in this order. */

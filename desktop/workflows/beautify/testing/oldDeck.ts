@@ -20,7 +20,12 @@ const native = (kind: "table" | "chart", content: object, y: number) =>
 
 const contents: ReadonlyArray<(number: number, picture: string) => string> = [
   (number, picture) =>
-    words("body", 200, [`Costs of plan ${number}`], ["Prepared for the board,", "which meets in May"]) +
+    words(
+      "body",
+      200,
+      [`Costs of plan ${number}`],
+      [`Prepared for the <a href="https://example.com/board">board</a>,`, "which meets in May"],
+    ) +
     `<g id="photo" data-pptx-bounds="800 200 300 200"><image id="photo-image" x="800" y="200" width="300" height="200" href="${picture}"><title>Harbour ${number}</title></image></g>`,
   (number) =>
     words("body", 200, ["• First the bridge"], ["• Then the harbour,", "with its cranes"], [`• ${number} ships a day`]),

@@ -10,6 +10,7 @@ from ..reading.sheet import SMALL, TITLES
 from ..reading.table import Table
 from ..reading.text import TextBody
 from .chart_data import chart_data, chart_words
+from .links import slide_links
 from .page_type import page_type
 from .wording import compared, in_one_line, plain, written_text
 
@@ -36,6 +37,7 @@ def slide_content(deck: Deck, slide: Slide, count: int) -> dict[str, Any]:
         ],
         "notes": legible(slide.notes) or None,
         "hidden": slide.is_hidden,
+        "links": list(slide_links(deck.package, slide.part, things)),
     }
 
 

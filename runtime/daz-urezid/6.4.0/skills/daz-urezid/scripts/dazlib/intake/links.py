@@ -1,0 +1,29 @@
+"""The words of a slide that open a web page, which stand on its page like all others."""
+from collections.abc import Iterable, Iterator
+from itertools import chain, groupby
+
+from ..reading.package import Package
+from ..reading.slide_object import SlideObject
+from ..reading.text import Paragraph
+from ..svg.document import LINKS
+
+
+def slide_links(package: Package, part: str, things: Iterable[SlideObject]) -> Iterator[dict[str, str]]:
+    addresses = {
+        key: relation.target
+        for key, relation in package.relations(part).items()
+        if relation.is_external and relation.target.lower().startswith(LINKS)
+    }
+    for thing in things:
+        for paragraph in thing.text.paragraphs if thing.text and addresses else ():
+            yield from _linked(paragraph, addresses)
+
+
+def _linked(paragraph: Paragraph, addresses: dict[str, str]) -> Iterator[dict[str, str]]:
+    """With what stands before them, by which they are told from the same words elsewhere."""
+    before = ""
+    for address, runs in groupby(chain(*paragraph.lines), lambda run: addresses.get(run.link)):
+        words = "".join(run.text for run in runs)
+        if address and words.strip():
+            yield {"text": words, "before": before, "address": address}
+        before += words
