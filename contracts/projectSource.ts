@@ -83,4 +83,5 @@ export const standardSourceItemSchema = projectSourceRecordSchema.pick({
   status: true,
   primary: true,
   summary: true,
+  failureCode: true,
 })

@@ -45,7 +45,7 @@ test("a document of each kind, and a locked one that is left out, become a deck 
   await beginProject(page, "Harbour")
   await addDocuments(page, writeDocuments(folder, facts))
   await page.getByRole("button", { name: /^Read 6/ }).click()
-  await told(page, "A document couldn’t be read")
+  await told(page, "It’s locked with a password.")
   await press(page, "Remove locked.pdf")
   await press(page, "Go on")
 

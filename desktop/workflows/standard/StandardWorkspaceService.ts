@@ -133,10 +133,14 @@ export class StandardWorkspaceService {
   }
 }
 
-const itemOf = ({ id, name, kind, size, status, primary, summary }: ProjectSourceRecord): StandardSourceItem => ({
-  ...{ id, name, kind, size, status, primary },
-  ...(summary !== undefined && { summary }),
-})
+const itemOf = (source: ProjectSourceRecord): StandardSourceItem => {
+  const { id, name, kind, size, status, primary, summary, failureCode } = source
+  return {
+    ...{ id, name, kind, size, status, primary },
+    ...(summary !== undefined && { summary }),
+    ...(failureCode !== undefined && { failureCode }),
+  }
+}
 
 const pageOf = ({ id, pageNumber, pageType, title, purpose, locked }: OutlinePage): StandardOutlineItem => ({
   ...{ id, pageNumber, pageType, title, purpose, locked },

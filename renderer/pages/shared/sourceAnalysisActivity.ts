@@ -57,7 +57,7 @@ export const sourceAnalysisActivity = (
       state: "waiting",
       titleKey: "standard.activity.sources.unansweredTitle",
       currentKey: "standard.activity.sources.unanswered",
-      steps: stepStates("completed", "completed", "warning", "pending"),
+      steps: stepStates("completed", "completed", "pending", "pending"),
       progress,
     }
   return {
