@@ -66,7 +66,7 @@ test("a document of each kind, and a locked one that is left out, become a deck 
   const file = await exportDeck(vantelo, page)
   await until(() => existsSync(file))
   const slides = slidesOf(file)
-  expect(slides.match(/<p:sld /g)).toHaveLength(12)
+  expect(slides.match(/<p:sld /g)).toHaveLength(10)
   for (const words of [message, facts["report.pdf"]!]) expect(slides).toContain(words)
   for (const look of [`typeface="Georgia"`, "6B1F2A"]) expect(slidesOf(file, "ppt/theme/theme1")).toContain(look)
   const pageRequest = model.requests.findLast(({ tools }) => tools.includes("vantelo_save_page"))

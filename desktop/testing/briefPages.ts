@@ -58,9 +58,11 @@ export interface Figure {
   readonly value: number
 }
 
-/** Years and quarters with their numbers: "2024 560, 2025 830". */
-export const figuresOf = (text: string): readonly Figure[] =>
-  [...text.matchAll(/(?<!\d)(20\d\d|Q[1-4])[\s:：年]{1,3}(\d+(?:\.\d+)?)/g)].map(([, name = "", value]) => ({
-    name,
-    value: Number(value),
-  }))
+/** Years and quarters with their numbers: "2024 560, 2025 830". Or any names, if each has a line for itself: "Fraud: 161". */
+export const figuresOf = (text: string): readonly Figure[] => {
+  const lines = text.split("\n").map((line) => /^(.{1,60}): (\d+(?:\.\d+)?)$/.exec(line))
+  const found = lines.every((line) => line !== null)
+    ? lines
+    : [...text.matchAll(/(?<!\d)(20\d\d|Q[1-4])[\s:：年]{1,3}(\d+(?:\.\d+)?)/g)]
+  return found.map(([, name = "", value]) => ({ name, value: Number(value) }))
+}

@@ -11,10 +11,10 @@ export interface Page {
   readonly viewBox: string
 }
 
-const ink = "#12263A"
-const soft = "#52667A"
-const accent = "#E0592A"
-const calm = "#9DB2C6"
+export const ink = "#12263A"
+export const soft = "#52667A"
+export const accent = "#E0592A"
+export const calm = "#9DB2C6"
 const paper = "#F4F6F8"
 
 const escaped = (text: string) =>
@@ -27,7 +27,7 @@ const widthOf = (text: string) =>
   )
 
 /** Lines of at most `width`, in heights of the font. The last one ends with dots if there is more. */
-const wrap = (text: string, width: number, count: number): ReadonlyArray<string> => {
+export const wrap = (text: string, width: number, count: number): ReadonlyArray<string> => {
   const lines = [""]
   // Lines break between words, at any Chinese character, and within a word that is too long for one.
   for (const part of text.match(/[^\s\u2E80-\uFFFF]{1,24}\s*|[\u2E80-\uFFFF]\s*|\s+/g) ?? []) {
@@ -101,30 +101,39 @@ const card = (text: string, index: number, { length }: readonly string[], width:
   )
 }
 
-const bar = ({ name, value }: Figure, index: number, figures: readonly Figure[], width: number) => {
-  const step = (width - 160) / figures.length
+/** Left, top, width and height. */
+export type Box = readonly [number, number, number, number]
+
+const bar = ({ name, value }: Figure, index: number, figures: readonly Figure[], [left, top, width, room]: Box) => {
+  const step = (width - 40) / figures.length
   const most = Math.max(...figures.map((figure) => figure.value)) || 1
-  const height = Math.round((value / most) * 300)
-  const x = 80 + index * step + step * 0.18
+  const height = Math.round((value / most) * (room - 120))
+  const x = left + 20 + index * step + step * 0.18
+  const bottom = top + room - 50
+  // People ask for changes of "2025", whose parts have ids of that name.
+  const key = /^\w+$/.test(name) ? name : index + 1
   const label = (id: string, text: string, y: number, size: number, fill: string) =>
-    `<text id="${id}-${name}" x="${x + step * 0.32}" y="${y}" text-anchor="middle" font-family="Arial" font-size="${size}" fill="${fill}">${text}</text>`
+    `<text id="${id}-${key}" x="${x + step * 0.32}" y="${y}" text-anchor="middle" font-family="Arial" font-size="${size}" fill="${fill}">${escaped(text)}</text>`
   return [
-    `<rect id="bar-${name}" x="${x}" y="${560 - height}" width="${step * 0.64}" height="${height}" fill="${index === figures.length - 1 ? accent : calm}"/>`,
-    label("value", String(value), 544 - height, 24, ink),
-    label("name", name, 592, 20, soft),
+    `<rect id="bar-${key}" x="${x}" y="${bottom - height}" width="${step * 0.64}" height="${height}" fill="${index === figures.length - 1 ? accent : calm}"/>`,
+    label("value", String(value), bottom - 16 - height, 24, ink),
+    label("name", wrap(name, step / 20, 1)[0]!, bottom + 32, 20, soft),
   ].join("")
 }
 
-const chart = (figures: readonly Figure[], name: string, width: number) => {
+/** The inside of a chart: its data, and how it looks without a program that draws charts. */
+export const drawChart = (figures: readonly Figure[], name: string, box: Box): string => {
   const series = [{ name, values: figures.map(({ value }) => value) }]
   const data = { type: "column", categories: figures.map((figure) => figure.name), series }
-  return group(
-    "chart",
-    [60, 190, width - 120, 420],
+  return (
     `<metadata type="application/json">${escaped(JSON.stringify(data))}</metadata>` +
-      figures.map((...figure) => bar(...figure, width)).join(""),
-    ` data-pptx-replace-with="chart"`,
+    figures.map((...figure) => bar(...figure, box)).join("")
   )
+}
+
+const chart = (figures: readonly Figure[], name: string, width: number) => {
+  const box = [60, 190, width - 120, 420] as const
+  return group("chart", box, drawChart(figures, name, box), ` data-pptx-replace-with="chart"`)
 }
 
 const contentPage = ({ title, purpose, pageNumber, totalPages }: Page, width: number) => {

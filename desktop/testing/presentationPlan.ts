@@ -1,17 +1,77 @@
 /** What the scripted model plans before it draws: nothing but what the documents and their user say. */
-import { briefPages, figuresOf, isChinese } from "./briefPages.ts"
 
-const PAGES = 12
+/** More than an outline needs, so that its user can take some out. */
+const FEWEST_PAGES = 10
+const MOST_PAGES = 12
+
+/** Something that a document tells, and what belongs to it. */
+interface Chapter {
+  readonly title: string
+  readonly points: readonly string[]
+}
 
 /** The prompts name each document before its words. */
-const documentsIn = (prompt: string): string =>
-  [...prompt.matchAll(/^\[[A-Z]+:[\da-f-]+\] ((?:.*\n?(?!\[[A-Z]+:))*)/gm)].map(([, words = ""]) => words).join("\n")
+const documentsIn = (prompt: string): readonly string[] =>
+  [...prompt.matchAll(/^\[[A-Z]+:[\da-f-]+\] ((?:.*\n?(?!\[[A-Z]+:))*)/gm)].map(([, words = ""]) => words)
 
-const sentencesOf = (text: string): readonly string[] =>
-  text
-    .split(/\n| … |(?<=[.!?])\s+|(?<=[。！？])/)
-    .map((sentence) => sentence.replace(/^[#|\s]+|[|\s]+$/g, ""))
-    .filter((sentence) => sentence !== "")
+/** Summaries tell a chapter in a line, and leave out between its sentences. */
+const partsOf = (line: string): readonly string[] =>
+  line.split(/ … |(?<=[\p{Ll}\p{Lo}]{2}[.!?])\s+|(?<=[。！？])/u).filter((part) => /[\p{L}\p{N}]/u.test(part))
+
+const numberIn = (text = "") => (/^[\d,]+(\.\d+)?$/.test(text) ? Number(text.replaceAll(",", "")) : undefined)
+
+/** The first column of a table with the row's name, if it holds numbers. */
+const toldPoint = (point: string): string => {
+  const [name = "", ...cells] = point.split("|").map((cell) => cell.trim())
+  const value = numberIn(cells[0])
+  if (value !== undefined && /\p{L}/u.test(name)) return `${name}: ${value}`
+  return [name, ...cells].filter(Boolean).join(", ")
+}
+
+const isFigure = (point: string) => /: \d+(\.\d+)?$/.test(point)
+
+const chaptersOf = (document: string): readonly Chapter[] => {
+  const chapters: Array<{ title: string; points: string[] }> = []
+  const lines = document.split("\n").map((line) => line.replace(/^[#\-|\s]+|[|\s]+$/g, ""))
+  for (const line of lines.filter((line) => !/^(Workbook with|\[|.{0,24}…$|[-|\s]*$)/.test(line))) {
+    const [, title, rest] = /^([^:：|]{2,90})[:：]\s*(.+)$/.exec(line) ?? []
+    if (title && rest) chapters.push({ title, points: partsOf(rest).map(toldPoint) })
+    for (const point of title && rest ? [] : partsOf(line).map(toldPoint)) {
+      const open = chapters.at(-1)
+      if (open && open.points.length < 3) open.points.push(point)
+      else chapters.push({ title: point, points: [] })
+    }
+  }
+  return chapters
+}
+
+/** From each document in turn, until there are enough, and then as they stand there. */
+const chosenChapters = (documents: readonly string[], count: number): readonly Chapter[] => {
+  const told = documents.map(chaptersOf)
+  const turns = told.flatMap((chapters, document) => chapters.map((_, turn) => ({ document, turn })))
+  const chosen = turns.toSorted((one, other) => one.turn - other.turn).slice(0, count)
+  return told.flatMap((chapters, document) => {
+    return chapters.slice(0, chosen.filter((each) => each.document === document).length)
+  })
+}
+
+const contentOf = ({ title, points }: Chapter) => {
+  const figures = points.filter((point) => isFigure(point) && !/^total/i.test(point))
+  const isData = figures.length > 2
+  return {
+    pageType: isData ? "data" : "content",
+    title: title.slice(0, 200),
+    purpose: (isData ? figures.slice(0, 6) : points.slice(0, 3)).join("\n").slice(0, 1000),
+  }
+}
+
+const contentsOf = (documents: readonly string[], message: string) => {
+  const chapters = chosenChapters(documents, MOST_PAGES - 2)
+  const more = chapters.flatMap(({ title, points }) => points.map((point) => ({ title: point, points: [title] })))
+  const enough = [...chapters, ...more.slice(0, Math.max(0, FEWEST_PAGES - 2 - chapters.length))]
+  while (enough.length < FEWEST_PAGES - 2) enough.push(enough[0] ?? { title: message, points: [message] })
+  return enough.map(contentOf)
+}
 
 const words = {
   en: {
@@ -30,22 +90,26 @@ const words = {
   },
 }
 
+const languageOf = (prompt: string) => (/（zh[^）]*）/i.test(prompt) ? "zh" : "en")
+
 export const strategyFor = (prompt: string): object => {
-  const sentences = sentencesOf(documentsIn(prompt))
-  const coreMessage = sentences.find((sentence) => /\s\S+\s|\p{Script=Han}{6}/u.test(sentence)) ?? sentences[0] ?? "…"
-  const language = /（zh[^）]*）/i.test(prompt) ? "zh" : "en"
-  return { ...words[language], coreMessage: coreMessage.slice(0, 200), recommendedPageCount: PAGES }
+  const documents = documentsIn(prompt)
+  const titles = documents.flatMap(chaptersOf).map(({ title }) => title)
+  const coreMessage = titles.find((title) => /\s\S+\s|\p{Script=Han}{6}/u.test(title)) ?? titles[0] ?? "…"
+  const recommendedPageCount = contentsOf(documents, coreMessage).length + 2
+  return { ...words[languageOf(prompt)], coreMessage: coreMessage.slice(0, 200), recommendedPageCount }
 }
 
 export const outlineFor = (prompt: string): object => {
   const [, record = "{}"] = /已确认的策略：(\{.*\})/.exec(prompt) ?? []
-  const { core_message: message = "" } = JSON.parse(record) as { core_message?: string }
-  const separator = isChinese(message) ? "。" : ". "
-  const brief = sentencesOf(documentsIn(prompt)).join(separator)
-  const pages = briefPages(message, brief, PAGES).map(({ pageType, title, purpose }) => ({
-    pageType: figuresOf(purpose).length > 1 ? "data" : pageType,
-    title: title.slice(0, 200),
-    purpose: purpose.slice(0, 1000),
-  }))
+  const { core_message: message = "…" } = JSON.parse(record) as { core_message?: string }
+  const contents = contentsOf(documentsIn(prompt), message)
+  const agenda = contents.slice(0, 3).map(({ title }) => title)
+  const thanks = languageOf(prompt) === "zh" ? "谢谢" : "Thank you"
+  const pages = [
+    { pageType: "cover", title: message.slice(0, 200), purpose: agenda.join(" · ").slice(0, 1000) },
+    ...contents,
+    { pageType: "ending", title: thanks, purpose: message.slice(0, 1000) },
+  ]
   return { pages }
 }

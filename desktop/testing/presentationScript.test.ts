@@ -63,6 +63,20 @@ describe("presentation script", () => {
     for (const { pageType } of outline.pages) outlinePageTypeSchema.parse(pageType)
   })
 
+  it("tells something of each document, and no figures but theirs", () => {
+    const prompt = [
+      "[PDF:a1] Arrests: By age. … Fraud | 1,161.2 | 9 … Arson | 95 | 1 … Theft | 8 | 3",
+      "[DOCX:b2] The meeting was short.\nWe begin in spring.",
+      "[XLSX:c3] Workbook with 1 sheet: Regions (1 rows, 2 columns).\n\n## Regions\n\n| South | Stable |\n| --- | --- |",
+    ].join("\n")
+    const outline = converse(prompt, ["vantelo_publish_outline"]).results[0]?.input as any
+    assert.deepStrictEqual(outline.pages.slice(1, 4), [
+      { pageType: "data", title: "Arrests", purpose: "Fraud: 1161.2\nArson: 95\nTheft: 8" },
+      { pageType: "content", title: "The meeting was short.", purpose: "We begin in spring." },
+      { pageType: "content", title: "Regions", purpose: "South, Stable" },
+    ])
+  })
+
   it("stops when a tool fails, and says why", () => {
     const { said, results } = converse(quickPrompt, quickTools, { vantelo_save_page: "Page compatibility: no" })
     assert.include(said, "Page compatibility: no")

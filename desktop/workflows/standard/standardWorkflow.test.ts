@@ -55,8 +55,8 @@ describe("a standard project", { timeout: 60_000 }, () => {
     await expect(standard.services().confirmation!.confirm(late)).rejects.toMatchObject({ code: "STALE_REVISION" })
 
     await expect(standard.confirm("final")).rejects.toMatchObject({ code: "INVALID_OUTLINE" })
-    await standard.confirm("final", { page_count: "11" })
-    expect(standard.project()).toMatchObject({ status: "PREPARING_RESOURCES", pageCount: 11 })
+    await standard.confirm("final", { page_count: "9" })
+    expect(standard.project()).toMatchObject({ status: "PREPARING_RESOURCES", pageCount: 9 })
     const brief = await briefOf(standard)
     for (const words of [message, fact, "#E0592A"]) expect(brief).toContain(words)
     expect(await standard.load()).toMatchObject({ confirmation: { stage: "completed" }, outline: pages })
