@@ -23,8 +23,13 @@ export const oneFile = ({ room, input, file, place, plugins = [] }: OneFileOptio
   return {
     root,
     publicDir: false,
-    plugins: [...plugins, ownAddresses(place ?? outDir), replaceAtOnce(join(outDir, unfinished), join(outDir, file))],
-    resolve: { mainFields: ["module", "main"] },
+    plugins: [
+      ...plugins,
+      lateTls,
+      ownAddresses(place ?? outDir),
+      replaceAtOnce(join(outDir, unfinished), join(outDir, file)),
+    ],
+    resolve: { mainFields: ["module", "main"], dedupe: ["@ai-sdk/provider-utils"] },
     ssr: { noExternal: true, target: "node" },
     build: {
       ssr: true,
@@ -38,7 +43,7 @@ export const oneFile = ({ room, input, file, place, plugins = [] }: OneFileOptio
         output: {
           entryFileNames: unfinished,
           codeSplitting: false,
-          minify: { compress: false, mangle: false, codegen: { removeWhitespace: true } },
+          minify: { compress: false, mangle: { keepNames: true }, codegen: { removeWhitespace: true } },
         },
         checks: { ineffectiveDynamicImport: false },
       },
@@ -69,6 +74,24 @@ const parts = {
   url: (address: string) => `${address}.href`,
   filename: (address: string) => `${toPath}(${address})`,
   dirname: (address: string) => `${toPath}(new URL(".", ${address}))`,
+}
+
+/**
+ * Node reads all certificates of the system as soon as somebody loads its TLS module, as servers do that never use it. They
+ * take more memory than most services of the engine.
+ */
+const lateTls: Plugin = {
+  name: "late-tls",
+  transform: {
+    filter: { code: /["'](?:node:)?(?:tls|https)["']/ },
+    handler: (code) => ({
+      code: code.replaceAll(
+        /\b(?:import \* as (\w+) from |const (\w+) = require\()["'](?:node:)?(tls|https)["']\)?/g,
+        (_, imported: string | undefined, required: string | undefined, module: string) =>
+          `const ${imported ?? required} = new Proxy({}, { get: (_, part) => process.getBuiltinModule("${module}")[part] })`,
+      ),
+    }),
+  },
 }
 
 /** A process that starts meanwhile loads the old file or the new one, never a part. */

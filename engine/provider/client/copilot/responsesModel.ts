@@ -1,6 +1,8 @@
-import { OpenAIResponsesLanguageModel } from "@ai-sdk/openai/internal"
 import type { LanguageModelV4, LanguageModelV4CallOptions } from "@ai-sdk/provider"
 import type { Connection } from "./createOpenaiCompatible.ts"
+
+// A plain import would have the engine load the package when it starts, wherever it runs as one file.
+const { OpenAIResponsesLanguageModel } = await import("@ai-sdk/openai/internal")
 
 type Options = Readonly<Record<string, unknown>>
 
