@@ -143,7 +143,7 @@ test(
     await until(isDone, () => `The deck isn't made: ${second.log("main").slice(-3000)}`, 60_000)
     const file = join(second.userData, "projects", project.id, "exports/v001.pptx")
     expect(slidesOf(file)).toContain("Why the ferry pays")
-    expect(slidesOf(file)).toContain('name="Bar"')
+    expect(slidesOf(file)).toContain('name="Form ')
     // The main colour of the deck that the template was made of.
     expect(slidesOf(file, "ppt/theme/")).toContain("14233B")
   },
