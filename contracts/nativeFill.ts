@@ -308,7 +308,14 @@ export const nativeFillChannels = {
     "vantelo:workspace:native-fill-start",
     () => vanteloNativeFillStartRequestSchema,
     () => vanteloNativeFillWorkspaceResponseSchema,
-    ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "STALE_REVISION", "RUNTIME_UNAVAILABLE", "WORKSPACE_COMMAND_FAILED"],
+    [
+      "INVALID_REQUEST",
+      "PROJECT_NOT_FOUND",
+      "STALE_REVISION",
+      "RUNTIME_UNAVAILABLE",
+      "WORK_STOPPED",
+      "WORKSPACE_COMMAND_FAILED",
+    ],
   ),
   nativeFillRevise: channel(
     "vantelo:workspace:native-fill-revise",

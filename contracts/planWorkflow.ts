@@ -1,6 +1,7 @@
 import * as z from "zod"
+import { channel } from "./channel.ts"
 import { identifierSchema, naturalNumber } from "./conventions.ts"
-import { apiVersionSchema, failureOf } from "./envelope.ts"
+import { apiVersionSchema, failureOf, strictResponseOf } from "./envelope.ts"
 
 /** Native fill and beautify both show a plan that the user revises and confirms: their channels ask and fail alike. */
 
@@ -20,8 +21,21 @@ export const planErrorCodeSchema = z.enum([
   /** A finding of the plan, of its source or of the output forbids the step. */
   "PLAN_BLOCKED",
   "RUNTIME_UNAVAILABLE",
+  "WORK_STOPPED",
   "WORKSPACE_QUERY_FAILED",
   "WORKSPACE_COMMAND_FAILED",
 ])
 
 export const planErrorResponseSchema = failureOf(z.strictObject({ code: planErrorCodeSchema })).strict()
+
+const planningStopResponseSchema = strictResponseOf(z.strictObject({}), planErrorResponseSchema)
+
+/** Whoever waits for the agent's plan, in any workflow, may stop it. What waited for it answers "WORK_STOPPED". */
+export const planningChannels = {
+  planningStop: channel(
+    "vantelo:workspace:planning-stop",
+    () => planProjectRequestSchema,
+    () => planningStopResponseSchema,
+    ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "WORKSPACE_COMMAND_FAILED"],
+  ),
+}

@@ -154,8 +154,16 @@ export const vanteloStandardCommandResponseSchema = responseOf(
   vanteloWorkspaceErrorResponseSchema,
 )
 
-const commandErrors = ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "WORKSPACE_COMMAND_FAILED"] as const
-const sourceErrors = ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "PROJECT_BUSY", "WORKSPACE_COMMAND_FAILED"] as const
+const commandErrors = [
+  "INVALID_REQUEST",
+  "PROJECT_NOT_FOUND",
+  "PROJECT_BUSY",
+  "WORK_STOPPED",
+  "DISK_FULL",
+  "MODEL_REFUSED",
+  "MODEL_NETWORK_ERROR",
+  "WORKSPACE_COMMAND_FAILED",
+] as const
 
 export const standardWorkflowChannels = {
   standardLoad: channel(
@@ -168,25 +176,25 @@ export const standardWorkflowChannels = {
     "vantelo:workspace:standard-analyze",
     () => vanteloStandardAnalyzeRequestSchema,
     () => vanteloStandardCommandResponseSchema,
-    sourceErrors,
+    commandErrors,
   ),
   standardRemoveSource: channel(
     "vantelo:workspace:standard-remove-source",
     () => vanteloStandardRemoveSourceRequestSchema,
     () => vanteloStandardCommandResponseSchema,
-    sourceErrors,
+    commandErrors,
   ),
   standardImport: channel(
     "vantelo:workspace:standard-import",
     () => vanteloStandardImportRequestSchema,
     () => vanteloStandardCommandResponseSchema,
-    sourceErrors,
+    commandErrors,
   ),
   standardRetrySource: channel(
     "vantelo:workspace:standard-retry-source",
     () => vanteloStandardRetrySourceRequestSchema,
     () => vanteloStandardCommandResponseSchema,
-    sourceErrors,
+    commandErrors,
   ),
   standardSaveOutline: channel(
     "vantelo:workspace:standard-save-outline",

@@ -2,6 +2,7 @@ import { beautifyChannels } from "./beautify.ts"
 import { calibrationChannels } from "./calibrationCommands.ts"
 import { exportChannels } from "./export.ts"
 import { nativeFillChannels } from "./nativeFill.ts"
+import { planningChannels } from "./planWorkflow.ts"
 import { quickGenerationChannels } from "./quickGeneration.ts"
 import { runtimeChannels } from "./runtimeStatus.ts"
 import { standardWorkflowChannels } from "./standardWorkflow.ts"
@@ -12,6 +13,7 @@ export const VANTELO_WORKSPACE_IPC = {
   ...exportChannels,
   ...standardWorkflowChannels,
   ...quickGenerationChannels,
+  ...planningChannels,
   ...nativeFillChannels,
   ...beautifyChannels,
   ...runtimeChannels,

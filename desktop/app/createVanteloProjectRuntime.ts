@@ -147,7 +147,7 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
 
   return {
     projects,
-    workspaces: new VanteloDesktopWorkspaceService(repository, {
+    workspaces: new VanteloDesktopWorkspaceService(repository, generation.work, {
       standard: standard.services,
       quick,
       nativeFill,

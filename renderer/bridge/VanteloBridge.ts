@@ -52,6 +52,7 @@ export interface VanteloWorkspaces {
   readonly loadQuickGeneration: (projectId: string) => Answer<Workspaces["quickLoad"]>
   readonly startQuickGeneration: (request: Request<Workspaces["quickStart"]>) => Answer<Workspaces["quickStart"]>
   readonly stopQuickGeneration: (request: Request<Workspaces["quickStop"]>) => Answer<Workspaces["quickStop"]>
+  readonly stopPlanning: (projectId: string) => Answer<Workspaces["planningStop"]>
   readonly loadCalibration: (request: Request<Workspaces["calibrationLoad"]>) => Answer<Workspaces["calibrationLoad"]>
   readonly executeCalibration: (
     request: Request<Workspaces["calibrationExecute"]>,

@@ -69,6 +69,7 @@ export const createVanteloWorkspaceApi = (ask: Ask) => {
     loadQuickGeneration: (projectId: string) => ask(workspaces.quickLoad, { projectId }),
     startQuickGeneration: given(workspaces.quickStart),
     stopQuickGeneration: given(workspaces.quickStop),
+    stopPlanning: (projectId: string) => ask(workspaces.planningStop, { projectId }),
     retryStandardSource: given(workspaces.standardRetrySource),
     getRuntimeStatus: () => ask(workspaces.runtimeStatus, {}),
     runRuntimeSelfTest: () => ask(workspaces.runtimeSelfTest, {}),

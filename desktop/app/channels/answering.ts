@@ -4,7 +4,8 @@ import { DeckNotReady } from "../../calibration/workspace/CalibrationReader.ts"
 import { isDiskFull } from "../../files/isDiskFull.ts"
 import type { HostWindow } from "../../host/Host.ts"
 import { VanteloProjectNotFoundError } from "../../lifecycle/project/ProjectErrors.ts"
-import { ProjectOperationConflictError } from "../../lifecycle/workflow/ProjectWork.ts"
+import { ProjectOperationConflictError, WorkStopped } from "../../lifecycle/workflow/ProjectWork.ts"
+import { VanteloWorkflowExecutionError } from "../../lifecycle/workflow/VanteloWorkflowExecutionError.ts"
 import { DazUrezidAdapterError, type DazUrezidAdapterErrorCode } from "../../runtime/DazUrezidAdapterError.ts"
 import { StaleRevision } from "../../storage/StaleRevision.ts"
 import { PlanBlocked } from "../../workflows/PlanBlocked.ts"
@@ -30,6 +31,7 @@ export type Answers<Rows extends Readonly<Record<string, Channel>>> = {
 const unreported: ReadonlySet<string | undefined> = new Set([
   "PROJECT_NOT_FOUND",
   "PROJECT_BUSY",
+  "WORK_STOPPED",
   "CALIBRATION_NOT_READY",
   "STALE_REVISION",
   "PLAN_BLOCKED",
@@ -44,12 +46,16 @@ const unreported: ReadonlySet<string | undefined> = new Set([
 /** The code of a failure that users of a project cause or can mend. Each has a name; nobody reads its words. */
 export const projectFailureCode: FailureCode = (cause) => {
   if (cause instanceof DazUrezidAdapterError && missingRuntime.has(cause.code)) return "RUNTIME_UNAVAILABLE"
-  return isDiskFull(cause) ? "DISK_FULL" : named.find(([failure]) => cause instanceof failure)?.[1]
+  if (isDiskFull(cause)) return "DISK_FULL"
+  if (cause instanceof VanteloWorkflowExecutionError) return cause.failureCode
+  const code = named.find(([failure]) => cause instanceof failure)?.[1]
+  return code ?? (cause instanceof Error ? projectFailureCode(cause.cause) : undefined)
 }
 
 const named: readonly (readonly [failure: abstract new (...input: never[]) => Error, code: string])[] = [
   [VanteloProjectNotFoundError, "PROJECT_NOT_FOUND"],
   [ProjectOperationConflictError, "PROJECT_BUSY"],
+  [WorkStopped, "WORK_STOPPED"],
   [StaleRevision, "STALE_REVISION"],
   [PlanBlocked, "PLAN_BLOCKED"],
   [DeckNotReady, "CALIBRATION_NOT_READY"],

@@ -9,6 +9,7 @@ import type {
   StandardWorkflowWorkspace,
 } from "@vantelo/contracts/standardWorkflow"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
+import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import { requirePart } from "./requirePart.ts"
 import type {
   BeautifyService,
@@ -34,10 +35,12 @@ export interface Workflows {
  */
 export class VanteloDesktopWorkspaceService {
   readonly #projects: ProjectFinder
+  readonly #work: Pick<ProjectWork, "isUnderWay" | "stopAgent">
   readonly #workflows: Workflows
 
-  constructor(projects: ProjectFinder, workflows: Workflows) {
+  constructor(projects: ProjectFinder, work: Pick<ProjectWork, "isUnderWay" | "stopAgent">, workflows: Workflows) {
     this.#projects = projects
+    this.#work = work
     this.#workflows = workflows
   }
 
@@ -99,6 +102,12 @@ export class VanteloDesktopWorkspaceService {
   async stopQuickGeneration(projectId: string): Promise<QuickGenerationWorkspace> {
     await this.#requireProject(projectId)
     return this.#quick().stop(projectId)
+  }
+
+  /** Whatever its workflow: the documents, the story, or a plan for a deck. */
+  async stopPlanning(projectId: string): Promise<void> {
+    await this.#requireProject(projectId)
+    if (this.#work.isUnderWay(projectId, "planning")) await this.#work.stopAgent(projectId)
   }
 
   async loadNativeFill(projectId: string): Promise<NativeFillWorkspace> {

@@ -1,6 +1,7 @@
+import { planningChannels } from "@vantelo/contracts/planWorkflow"
 import type { VANTELO_WORKSPACE_IPC } from "@vantelo/contracts/workspaceChannels"
 import type { VanteloRuntimeDiagnostics } from "../../runtime/diagnostics/createVanteloRuntimeDiagnostics.ts"
-import type { Answers, ReportFailure } from "../channels/answering.ts"
+import { type Answers, answering, type ReportFailure } from "../channels/answering.ts"
 import { createVanteloExportIpcHandlers } from "../exports/createVanteloExportIpcHandlers.ts"
 import type { ProjectExports } from "../exports/ProjectExports.ts"
 import {
@@ -34,6 +35,10 @@ export const createWorkspaceAnswers = (
   ...createVanteloExportIpcHandlers(exports, pickExportDestination, report),
   ...createVanteloStandardWorkflowIpcHandlers(workspaces, pickStandardSources, report),
   ...createVanteloQuickGenerationIpcHandlers(workspaces, findUnreachableModel, report),
+  planningStop: answering(report)(planningChannels.planningStop, "stopPlanning", async ({ projectId }) => {
+    await workspaces.stopPlanning(projectId)
+    return {}
+  }),
   ...createVanteloNativeFillIpcHandlers(workspaces, pickNativeFillSources, report),
   ...createVanteloBeautifyIpcHandlers(workspaces, pickBeautifySource, report),
   ...createVanteloWorkspaceIpcHandlers(diagnostics, report),

@@ -8,7 +8,7 @@ import { type BoundProject, hasSession, withSession } from "../agent/ensureSessi
 import { agentTurns } from "../tools/agentTurns.ts"
 import { type ProjectWork, WorkStopped } from "../workflow/ProjectWork.ts"
 import type { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
-import { knownFailure, VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
+import { VanteloWorkflowExecutionError, withKnownFailures } from "../workflow/VanteloWorkflowExecutionError.ts"
 import type {
   WorkflowExecution,
   WorkflowExecutionPort,
@@ -40,12 +40,6 @@ export interface WorkflowExecutionsOptions {
 }
 
 const calibrationRoutes: ReadonlySet<string> = new Set(["calibration-local", "deck-calibration"])
-
-/** Gives whatever goes wrong with a step its code. A step that its user has stopped has not failed. */
-const withKnownFailures = (folder: string, otherwise: string, step: Promise<WorkflowExecutionResult>) =>
-  step.catch(async (failure: unknown) => {
-    throw failure instanceof WorkStopped ? failure : await knownFailure(failure, folder, otherwise)
-  })
 
 /** How the workflow worker does the steps that nobody else is doing any more. */
 export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): WorkflowExecutionPort => {

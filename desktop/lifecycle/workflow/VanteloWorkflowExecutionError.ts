@@ -1,5 +1,6 @@
 import { hasNoRoom } from "../../files/hasNoRoom.ts"
 import { isDiskFull } from "../../files/isDiskFull.ts"
+import { WorkStopped } from "./ProjectWork.ts"
 
 /** Something could not be done, for a reason that has a code, and with it a way forward. */
 export class VanteloWorkflowExecutionError extends Error {
@@ -26,3 +27,13 @@ export const knownFailure = async (
   if (isDiskFull(failure) || (await hasNoRoom(folder))) return named("DISK_FULL")
   return failure instanceof VanteloWorkflowExecutionError ? failure : named(otherwise)
 }
+
+/** Gives whatever goes wrong with some work its code. What its user has stopped has not failed. */
+export const withKnownFailures = <Result>(
+  folder: string,
+  otherwise: string | undefined,
+  work: Promise<Result>,
+): Promise<Result> =>
+  work.catch(async (failure: unknown) => {
+    throw failure instanceof WorkStopped ? failure : await knownFailure(failure, folder, otherwise)
+  })

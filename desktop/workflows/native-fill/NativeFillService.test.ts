@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto"
 import { join } from "node:path"
 import type { NativeFillPlan, NativeFillWorkspace } from "@vantelo/contracts/nativeFill"
 import { describe, expect, it } from "vitest"
-import { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
+import { ProjectWork, WorkStopped } from "../../lifecycle/workflow/ProjectWork.ts"
 import { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
 import { VanteloWorkflowExecutionError } from "../../lifecycle/workflow/VanteloWorkflowExecutionError.ts"
 import { LocalNativeFillArtifactStore } from "../../storage/documents/LocalNativeFillArtifactStore.ts"
@@ -109,6 +109,7 @@ const open = async () => {
     return {
       death,
       load: () => service.load(id),
+      stop: () => work.stopAgent(id),
       start: async () => service.start(await seen()),
       confirm: async () => service.confirm(await seen()),
       revise: async (next: NativeFillPlan) =>
@@ -214,6 +215,19 @@ describe("a deck with new content", () => {
     await troubled.remove(found.sources.find(({ name }) => name === "Report.md")!.id)
     const planned = await fill.application().start()
     expect(planned.sources.map(({ name }) => name)).toEqual(["Our year.pptx", "More.txt"])
+  })
+
+  it("comes back to its files without a complaint when its user stops the planning", async () => {
+    using fill = await open()
+    const stopped = async () => {
+      void application.stop()
+      throw new Error("The agent was interrupted")
+    }
+    const application = fill.application({ plan: stopped })
+    await expect(application.start()).rejects.toThrow(WorkStopped)
+    const { projectStatus, workflow, activity } = await application.load()
+    expect([projectStatus, workflow?.failure, activity.state]).toEqual(["IMPORTING", undefined, "cancelled"])
+    expect((await fill.application().start()).plan).toBeDefined()
   })
 
   it("comes back to its plan when it can't be written, which can be changed and written again", async () => {

@@ -105,7 +105,7 @@ export class NativeFillService {
       const importing = await this.#requireIn("IMPORTING", seen)
       const files = await this.#files(importing)
       if (files.materials.length === 0) throw new Error("At least one content material is required")
-      await this.#orBack(importing, async () => {
+      await this.#orBack(importing, stopped, async () => {
         const project = await this.#advance(importing, "ANALYZING", "ANALYZING_TEMPLATE")
         await this.#forgetOtherPlans(project, files)
         await workflow.end(projectId)
@@ -152,7 +152,7 @@ export class NativeFillService {
         throw new StaleRevision("Native fill confirmation is stale")
       }
       requireConfirmable(plan, check)
-      await this.#orBack(project, async () => {
+      await this.#orBack(project, stopped, async () => {
         await this.#askAgain(project, files, plan, check)
         const confirmed: NativeFillPlan = { ...plan, status: "confirmed" }
         await artifacts.savePlan(project, confirmed, planRevision)
@@ -293,15 +293,17 @@ export class NativeFillService {
     return moved.project
   }
 
-  /** Does the work, and leads the project back to its user when that fails. */
-  async #orBack({ id, projectPath }: ProjectSnapshot, work: () => Promise<void>): Promise<void> {
+  /** Does the work, and leads the project back to its user when that fails or is stopped. */
+  async #orBack({ id, projectPath }: ProjectSnapshot, stopped: AbortSignal, work: () => Promise<void>): Promise<void> {
+    const { workflow, projects } = this.#options
     try {
       await work()
     } catch (failure) {
       const { failureCode, message } = await knownFailure(failure, projectPath, "NATIVE_FILL_FAILED")
-      await this.#options.workflow.fail(id, failureCode, message).catch(() => {})
-      const project = await this.#options.projects.load(id)
+      await (stopped.aborted ? workflow.end(id) : workflow.fail(id, failureCode, message)).catch(() => {})
+      const project = await projects.load(id)
       if (project && project.deletedAt === undefined) await this.#leadBack(project, message)
+      stopped.throwIfAborted()
       throw failure
     }
   }

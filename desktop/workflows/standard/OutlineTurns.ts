@@ -3,6 +3,7 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { AgentSessionPort } from "../../lifecycle/agent/createAgentSessionPort.ts"
 import { withSession } from "../../lifecycle/agent/ensureSession.ts"
 import { agentTurns } from "../../lifecycle/tools/agentTurns.ts"
+import { withKnownFailures } from "../../lifecycle/workflow/VanteloWorkflowExecutionError.ts"
 import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
 import type { LocalStandardOutlinePersistence } from "../../storage/outlines/LocalStandardOutlinePersistence.ts"
 import type { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
@@ -48,6 +49,7 @@ export class OutlineTurns {
     const { sessionId, projectPath, id, language } = await withSession(this.#options, confirmed)
     const summaries = documentSummaries(await sources.list(id))
     const text = outlinePrompt({ strategy, language, summaries })
-    await sessions.prompt(sessionId, projectPath, text, agentTurns.outline)
+    const turn = sessions.prompt(sessionId, projectPath, text, agentTurns.outline)
+    await withKnownFailures(projectPath, undefined, turn)
   }
 }

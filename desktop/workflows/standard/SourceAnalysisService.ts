@@ -8,6 +8,7 @@ import { requireSeenProject, type SeenProject } from "../../lifecycle/project/re
 import { rebindProjectSession } from "../../lifecycle/project/projectSession.ts"
 import { agentTurns } from "../../lifecycle/tools/agentTurns.ts"
 import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
+import { withKnownFailures } from "../../lifecycle/workflow/VanteloWorkflowExecutionError.ts"
 import type { FixedDocumentSourceParser, ParsedSourceKind } from "../../runtime/documents/FixedDocumentSourceParser.ts"
 import { SourceParserError } from "../../runtime/documents/SourceParserError.ts"
 import type { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
@@ -105,25 +106,25 @@ export class SourceAnalysisService {
       progress = await this.#save(progress, source, parsing, "source.parsing.started")
       const result = await this.#parse(progress.project, parsing, stopped)
       if (result.status === "FAILED") failed++
-      const event = result.status === "FAILED" ? "source.parsing.failed" : "source.parsing.completed"
-      progress = await this.#save(progress, parsing, result, event)
+      progress = await this.#save(progress, parsing, result, eventOf[result.status])
+      stopped.throwIfAborted()
     }
     return { progress, failed }
   }
 
-  /** A document that cannot be read is a result too. Only who stops the reading ends it: the next start takes it up. */
+  /** A document that cannot be read is a result too. One whose reading was stopped is as it was before. */
   async #parse(
     { projectPath }: ProjectSnapshot,
     source: ProjectSourceRecord,
     signal: AbortSignal,
-  ): Promise<ProjectSourceRecord> {
+  ): Promise<ReadSource> {
     const { id: sourceId, projectPath: sourcePath } = source
     try {
       const kind = source.kind as ParsedSourceKind
       const parsed = await this.#options.parser.parse({ projectPath, sourceId, sourcePath, kind, signal })
       return changed(source, { status: "READY", ...parsed, updatedAt: this.#now() })
     } catch (failure) {
-      signal.throwIfAborted()
+      if (signal.aborted) return changed(source, { status: "IMPORTED", updatedAt: this.#now() })
       const failureCode: StandardSourceFailureCode =
         failure instanceof SourceParserError ? failure.code : "PARSER_FAILED"
       return changed(source, { status: "FAILED", failureCode, updatedAt: this.#now() })
@@ -139,7 +140,9 @@ export class SourceAnalysisService {
     const { project } = await this.#save(progress, first, first, "source.analysis.requested", asked)
     const text = strategyPrompt(project.language, documentSummaries(sources))
     const { persistence, sessions } = this.#options
-    const failure = await sessions.prompt(project.sessionId ?? "", project.projectPath, text, agentTurns.strategy).then(
+    const { sessionId = "", projectPath } = project
+    const turn = sessions.prompt(sessionId, projectPath, text, agentTurns.strategy)
+    const failure = await withKnownFailures(projectPath, undefined, turn).then(
       () => new Error("The agent finished without publishing the strategy"),
       (cause: unknown) => cause,
     )
@@ -184,12 +187,21 @@ const outcomes = {
   "source.parsing.started": "completed",
   "source.parsing.completed": "completed",
   "source.parsing.failed": "failed",
+  "source.parsing.interrupted": "failed",
   "source.analysis.requested": "pending",
   "source.analysis.submission.failed": "failed",
 } as const
 
+const eventOf = {
+  READY: "source.parsing.completed",
+  FAILED: "source.parsing.failed",
+  IMPORTED: "source.parsing.interrupted",
+} as const
+
+type ReadSource = ProjectSourceRecord & { readonly status: keyof typeof eventOf }
+
 /** What an earlier reading has found doesn't count any more. */
-const changed = (
+const changed = <Result extends Partial<ProjectSourceRecord>>(
   { summary: _summary, conversionPath: _path, failureCode: _code, ...source }: ProjectSourceRecord,
-  result: Partial<ProjectSourceRecord>,
-): ProjectSourceRecord => ({ ...source, ...result })
+  result: Result,
+) => ({ ...source, ...result })

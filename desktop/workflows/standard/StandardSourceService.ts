@@ -1,13 +1,10 @@
-import type { ProjectStatus } from "@vantelo/contracts/project"
 import type { ProjectDemand, SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { ProjectSources } from "../ProjectSources.ts"
 import { acceptsDocuments, readableKinds } from "./standardProject.ts"
 
-const statusesWithDocuments: ReadonlySet<ProjectStatus> = new Set(["CREATED", "IMPORTING", "ANALYZING"])
-
 const importing: ProjectDemand = {
   workflowType: "generate-pptx",
-  isReady: ({ status }) => statusesWithDocuments.has(status),
+  isReady: ({ status }) => acceptsDocuments(status),
   complaint: "Source import requires an importing standard Project",
 }
 
@@ -21,7 +18,6 @@ export class StandardSourceService {
 
   import({ sourcePaths: paths, ...seen }: SeenProject & { readonly sourcePaths: readonly string[] }) {
     return this.#sources.change(seen, importing, async (found) => {
-      if (!acceptsDocuments(found.project.status, found.sources)) throw new Error(importing.complaint)
       const isPrimary = !found.sources.some(({ primary }) => primary)
       return this.#sources.take(found, { paths, kinds: readableKinds, isPrimary })
     })

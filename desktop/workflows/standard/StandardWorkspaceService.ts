@@ -118,7 +118,7 @@ export class StandardWorkspaceService {
       enabledDocuments(sources).some((source) => source.status === "IMPORTED" || source.status === "FAILED") ||
       areAllRead(sources)
     return {
-      importSources: this.#capability(isFree && acceptsDocuments(status, sources)),
+      importSources: this.#capability(isFree && acceptsDocuments(status)),
       retrySource: this.#capability(isFree && canBeRead && (status === "IMPORTING" || status === "ANALYZING")),
     }
   }

@@ -11,15 +11,9 @@ export const isReadableKind = (kind: StandardSourceKind): kind is ParsedSourceKi
 export const enabledDocuments = (sources: readonly ProjectSourceRecord[]): readonly ProjectSourceRecord[] =>
   sources.filter(({ enabled, kind }) => enabled && isReadableKind(kind))
 
-/**
- * Once its documents are being read, a project takes no more of them. Only where one couldn't be read, or none is left,
- * another can take its place.
- */
-export const acceptsDocuments = (status: ProjectStatus, sources: readonly ProjectSourceRecord[]): boolean => {
-  if (status === "CREATED" || status === "IMPORTING") return true
-  const documents = enabledDocuments(sources)
-  return status === "ANALYZING" && (documents.length === 0 || documents.some((source) => source.status === "FAILED"))
-}
+/** Until the agent has said what the deck is for. */
+export const acceptsDocuments = (status: ProjectStatus): boolean =>
+  status === "CREATED" || status === "IMPORTING" || status === "ANALYZING"
 
 /** Whether the agent can tell what the deck is for. */
 export const areAllRead = (sources: readonly ProjectSourceRecord[]): boolean => {

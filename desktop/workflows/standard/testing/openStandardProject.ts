@@ -61,8 +61,11 @@ export const openStandardProject = async (fields: Partial<ProjectSnapshot> = {})
     pythonVersion: "development",
     dazUrezidVersion: "6.4.0",
   }
-  const open = () =>
-    createStandardWorkflow(storage.database, { userData: storage.path, runtime, sessions, work: new ProjectWork() })
+  let work: ProjectWork
+  const open = () => {
+    work = new ProjectWork()
+    return createStandardWorkflow(storage.database, { userData: storage.path, runtime, sessions, work })
+  }
   let workflow = open()
 
   const seen = () => ({ projectId: id, projectRevision: project().statusRevision })
@@ -88,6 +91,7 @@ export const openStandardProject = async (fields: Partial<ProjectSnapshot> = {})
       const sourcePaths = Object.keys(documents).map((name) => join(folder, name))
       return workflow.services.sources.import({ ...seen(), sourcePaths })
     },
+    stop: () => work.stopAgent(id),
     analyze: () => workflow.services.analysis!.analyze(seen()),
     /** Answers the question that is open, as it is recommended but for the changes. */
     async confirm(stage: "stage1" | "final", changes: object = {}) {
