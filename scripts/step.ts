@@ -32,11 +32,14 @@ const runQuietly = (step: Step) =>
     child.on("close", (code) => resolve({ ...step, passed: code === 0, output: Buffer.concat(output).toString() }))
   })
 
-/** Runs steps that don't disturb each other side by side; tells which failed, and why. */
-export const runTogether = async (steps: readonly Step[]): Promise<boolean> => {
-  const ended = await Promise.all(steps.map(runQuietly))
+/**
+ * Runs steps that don't disturb each other side by side; tells which failed, and why. One more may have the screen
+ * meanwhile, and the others are told of below it.
+ */
+export const runTogether = async (steps: readonly Step[], onScreen?: Step): Promise<boolean> => {
+  const [shown, ...ended] = await Promise.all([onScreen ? run(onScreen) : true, ...steps.map(runQuietly)])
   for (const { name, passed, output } of ended) console.log(passed ? `✓ ${name}` : `✗ ${name}\n${output}`)
-  return ended.every(({ passed }) => passed)
+  return shown && ended.every(({ passed }) => passed)
 }
 
 /** Runs a step with its output on the screen. */

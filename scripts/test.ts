@@ -1,6 +1,5 @@
 /**
- * The whole check: types, lint, format, the tests of the skill pack, then every other test. With words, only the tests
- * whose path holds one.
+ * The whole check: types, lint, format and every test, side by side. With words, only the tests whose path holds one.
  */
 import { checks } from "./check.ts"
 import { buildEngine, buildPages, buildSessionPage } from "./pages.ts"
@@ -21,11 +20,16 @@ const skillPack: Step = {
     "runtime",
   ],
 }
+/** These mostly wait for their windows, and leave the machine to others meanwhile. */
+const application: Step = { name: "application", command: ["vitest", "run", "--project", "application"] }
+const code: Step = { name: "code", command: ["vitest", "run", "--project", "!application"] }
+
 const words = process.argv.slice(2)
-const rest: Step = { name: "tests", command: ["vitest", "run", ...words] }
 
 await prepareRun()
 await Promise.all([buildEngine(), buildPages(), buildSessionPage()])
-// One run tells of everything that fails.
-const passed = [words.length > 0 || (await runTogether([...checks, skillPack])), await run(rest)]
-process.exit(passed.every(Boolean) ? 0 : 1)
+const passed =
+  words.length > 0
+    ? await run({ name: "tests", command: ["vitest", "run", ...words] })
+    : await runTogether([...checks, skillPack, application], code)
+process.exit(passed ? 0 : 1)
