@@ -36,6 +36,10 @@ layer(LayerNode.compile(GitV2.node))("GitV2", (it) => {
         { directory: linked, kind: "linked" },
       ])
       assert.isUndefined(yield* repo.discover(join(root, "..")))
+      const odd = TestRepository.at(path("two\nlines"))
+      odd.write({ a: "a" })
+      odd.git("init", "--quiet")
+      assert.include(yield* discover(odd.root), { worktree: odd.root, gitDirectory: odd.path(".git") })
     }),
   )
 

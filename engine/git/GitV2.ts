@@ -249,10 +249,13 @@ export const layer = Layer.effect(
       const [found] = yield* Effect.orElseSucceed(files.findUp(".git", directory), () => [])
       if (found === undefined) return undefined
       const base = dirname(found)
-      // One answer for each: any of these paths may hold a line break.
       const places = ["--show-toplevel", "--git-dir", "--git-common-dir"]
-      const answers = yield* Effect.forEach(places, (place) => ask(base, ["rev-parse", place]), { concurrency: 3 })
-      const [worktree, gitDirectory, commonDirectory] = answers
+      const lines = (yield* ask(base, ["rev-parse", ...places]))?.split("\n").slice(0, -1)
+      // One answer for each where a path holds a line break, or there is no working tree.
+      const [worktree, gitDirectory, commonDirectory] =
+        lines?.length === places.length
+          ? lines
+          : yield* Effect.forEach(places, (place) => ask(base, ["rev-parse", place]), { concurrency: 3 })
       if (gitDirectory === undefined || commonDirectory === undefined) return undefined
       return {
         worktree: resolvePath(base, worktree ?? base),

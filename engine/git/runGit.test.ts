@@ -55,8 +55,11 @@ layer(Layer.mergeAll(LayerNode.compile(Git.node), LayerNode.compile(GitV2.node),
       yield* git.diff(root, "HEAD")
       yield* git.patchUntracked(root, "c")
       yield* git.applyPatch(root, yield* git.patchUncommitted(root, "."))
-      const { repo, worktree, sync, change } = yield* GitV2.Service
+      yield* git.defaultBranch(root)
+      const { repo, remote, worktree, sync, change } = yield* GitV2.Service
       const repository = (yield* repo.discover(path(".")))!
+      yield* remote.get(repository)
+      yield* worktree.list(repository)
       yield* worktree.create({ repository, directory: `${root}-linked` as never })
       yield* Effect.ignore(sync.fetchRemotes(repository))
       yield* change.discard({ repository, path: root as never, index: "reset", untracked: "remove" })

@@ -66,10 +66,14 @@ const startsNothing = new Set(
   "check-attr check-ignore config for-each-ref hash-object init merge-base rev-parse symbolic-ref".split(" "),
 )
 
+/** Neither do these, while others of their commands do. */
+const onlyTells = new Set(["remote", "remote get-url", "worktree list"])
+
 /** Engines have a configuration of their own for the repositories that they address. */
-const isTrusted = (args: ReadonlyArray<string>) =>
-  args.includes("--git-dir") ||
-  startsNothing.has(args.find((arg, place) => !arg.startsWith("-") && args[place - 1] !== "-c") ?? "")
+const isTrusted = (args: ReadonlyArray<string>) => {
+  const command = args.slice(args.findIndex((arg, place) => !arg.startsWith("-") && args[place - 1] !== "-c"))
+  return args.includes("--git-dir") || startsNothing.has(command[0]!) || onlyTells.has(command.slice(0, 2).join(" "))
+}
 
 /**
  * Every exit code is a result. Fails only when git can't be started. Of the programs that a configuration can name, git

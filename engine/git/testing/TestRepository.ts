@@ -52,7 +52,7 @@ export const at = (root: string) => {
       write(contents)
       git("add", "--all", "--force")
       // A project is known by its first commit, so two repositories made within one second must differ in it.
-      git("commit", "--quiet", "--allow-empty", "--message", `Work in ${root}`)
+      git("-c", "maintenance.auto=false", "commit", "--quiet", "--allow-empty", "--message", `Work in ${root}`)
     },
     /** Every file and link outside git's own directory, byte for byte. */
     files: () => Object.fromEntries(filesIn(root, "").toSorted(([a], [b]) => (a < b ? -1 : 1))),
