@@ -57,10 +57,14 @@ export const openRemoteWorkspace = async (repository: string) => {
   const start = async (environment: Readonly<Record<string, string>> = {}) => {
     const file = join(root, "environment.json")
     const given = JSON.parse(readFileSync(file, "utf8")) as Record<string, string>
-    const script = fileURLToPath(new URL("listenAlone.ts", import.meta.url))
-    const { PATH } = process.env
-    const env = { PATH, HOME: root, ...directories, ...given, ...environment, TESSARET_SERVER_PASSWORD: password }
-    engine = spawn(process.execPath, [script, `${port}`], { cwd: folder, env, stdio: ["ignore", "pipe", "inherit"] })
+    const program = fileURLToPath(new URL("../../cli/main.ts", import.meta.url))
+    const { PATH, VANTELO_ENGINE } = process.env
+    const own = { PATH, VANTELO_ENGINE, HOME: root, ...directories }
+    engine = spawn(process.execPath, [program, "serve", "--port", `${port}`], {
+      cwd: folder,
+      env: { ...own, ...given, ...environment, TESSARET_SERVER_PASSWORD: password },
+      stdio: ["ignore", "pipe", "inherit"],
+    })
     await once(engine.stdout!, "data")
   }
 
