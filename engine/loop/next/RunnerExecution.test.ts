@@ -20,6 +20,7 @@ import * as SessionMessage from "../../session/next/SessionMessage.ts"
 import * as SessionStore from "../../session/next/SessionStore.ts"
 import * as V2Session from "../../session/next/V2Session.ts"
 import { asks, call, type Script } from "../../testing/answers.ts"
+import { temporaryFolder } from "../../git/testing/TestRepository.ts"
 import { answering } from "../../llm/testing/answering.ts"
 import type { Conversation } from "../../testing/conversation.ts"
 import * as ScriptedModel from "../../testing/ScriptedModel.ts"
@@ -165,7 +166,7 @@ layer(engineServices([V2Session.node, EventV2.node, ApplicationTools.node, Sessi
   },
 )
 
-/** Sends the prompt in an engine of its own, which ends with the answer. */
+/** Sends prompts in an engine of its own, which ends with the last answer. */
 const promptElsewhere = (args: ReadonlyArray<string>) =>
   spawn(process.execPath, [program, ...args], { stdio: ["ignore", "pipe", "inherit"] })
 
@@ -179,42 +180,45 @@ const promptUntil = async (calls: number, args: ReadonlyArray<string>) => {
 }
 
 it.effect(
-  "a long task is finished though its engine is killed three times, over each protocol",
-  () => {
-    const finish = Effect.fnUntraced(function* (npm: string) {
+  "long tasks are finished though their engine is killed three times, over each protocol",
+  () =>
+    Effect.gen(function* () {
       const answers: Script = ({ results }) => (results.length < 60 ? call("count") : "Sixty.")
       const model = yield* Effect.acquireDisposable(Effect.promise(() => ScriptedModel.open(answers)))
       const options = { baseURL: model.baseURL, apiKey: "key" }
-      const provider = { p: { npm, options, models: { m: {} } } }
-      const { root, path } = yield* openFolder({ "tessaret.json": JSON.stringify({ model: "p/m", provider }) })
-      const [file, sessionID, messageID] = [path("../engine.db"), SessionID.descending(), SessionMessage.ID.create()]
-      const args = [file, root, sessionID, messageID]
+      const begin = Effect.fnUntraced(function* (npm: string) {
+        const provider = { p: { npm, options, models: { m: {} } } }
+        const { root } = yield* openFolder({ "tessaret.json": JSON.stringify({ model: "p/m", provider }) })
+        return [root, SessionID.descending(), SessionMessage.ID.create()] as const
+      })
+      const packages = ["@ai-sdk/openai-compatible", "@ai-sdk/openai", "@ai-sdk/anthropic"]
+      const tasks = yield* Effect.forEach(packages, begin)
+      const file = join(yield* temporaryFolder, "engine.db")
       const exits = yield* Effect.promise(async () => {
         const codes = []
-        for (const calls of [10, 15, 20, Infinity]) codes.push(await promptUntil(calls, args))
+        for (const calls of [30, 45, 60, Infinity]) codes.push(await promptUntil(calls, [file, ...tasks.flat()]))
         return codes
       })
       assert.deepStrictEqual(exits, [null, null, null, 0])
-      const messages = yield* SessionStore.use
-        .context(sessionID)
-        .pipe(Effect.provide(LayerNode.compile(SessionStore.node, [[Database.node, Database.layerFromPath(file)]])))
-      assert.deepStrictEqual(
-        messages.filter(({ type }) => type === "user").map(({ id }) => id),
-        [messageID],
-      )
-      const steps = messages.filter((message) => message.type === "assistant")
-      const states = steps.flatMap(({ content }) => content.map((item) => item.type === "tool" && item.state.status))
-      assert.lengthOf(
-        states.filter((status) => status === "completed" || status === "error"),
-        60,
-      )
-      assert.isAtMost(states.filter((status) => status === "error").length, 3)
-      assert.isTrue(steps.every(({ time }) => time.completed !== undefined))
-      assert.nestedInclude(steps.at(-1), { finish: "stop", "content[0].text": "Sixty." })
-    })
-    const packages = ["@ai-sdk/openai-compatible", "@ai-sdk/openai", "@ai-sdk/anthropic"]
-    return Effect.forEach(packages, finish, { concurrency: "unbounded", discard: true })
-  },
+      for (const [, sessionID, messageID] of tasks) {
+        const messages = yield* SessionStore.use
+          .context(sessionID)
+          .pipe(Effect.provide(LayerNode.compile(SessionStore.node, [[Database.node, Database.layerFromPath(file)]])))
+        assert.deepStrictEqual(
+          messages.filter(({ type }) => type === "user").map(({ id }) => id),
+          [messageID],
+        )
+        const steps = messages.filter((message) => message.type === "assistant")
+        const states = steps.flatMap(({ content }) => content.map((item) => item.type === "tool" && item.state.status))
+        assert.lengthOf(
+          states.filter((status) => status === "completed" || status === "error"),
+          60,
+        )
+        assert.isAtMost(states.filter((status) => status === "error").length, 3)
+        assert.isTrue(steps.every(({ time }) => time.completed !== undefined))
+        assert.nestedInclude(steps.at(-1), { finish: "stop", "content[0].text": "Sixty." })
+      }
+    }),
   120_000,
 )
 

@@ -1,6 +1,6 @@
 /**
- * An engine that works on one prompt until it is answered: `node promptInProcess.ts <database file> <directory> <session>
- * <message>`. Whoever starts it again sends the same prompt.
+ * An engine that works on prompts until they are answered: `node promptInProcess.ts <database file>`, and then `<directory>
+ * <session> <message>` for each. Whoever starts it again sends the same prompts.
  */
 import { writeSync } from "node:fs"
 import { Effect, Layer, References, Schema } from "effect"
@@ -13,7 +13,7 @@ import * as ApplicationTools from "../../../tool/next/ApplicationTools.ts"
 import * as RunnerTool from "../../../tool/next/RunnerTool.ts"
 import { storedIn } from "../../testing/agentMachine.ts"
 
-const [file = "", directory = "", session = "", message = ""] = process.argv.slice(2)
+const [file = "", ...words] = process.argv.slice(2)
 
 const count = RunnerTool.make({
   description: "Counts",
@@ -32,9 +32,12 @@ const count = RunnerTool.make({
 const work = Effect.gen(function* () {
   yield* ApplicationTools.use.register({ count })
   const { active, create, prompt } = yield* V2Session.Service
-  const sessionID = SessionID.make(session)
-  yield* create({ id: sessionID, location: { directory: AbsolutePath.make(directory) } })
-  yield* prompt({ sessionID, id: SessionMessage.ID.make(message), prompt: { text: "Count to sixty" } })
+  for (let place = 0; place < words.length; place += 3) {
+    const [directory = "", session = "", message = ""] = words.slice(place)
+    const sessionID = SessionID.make(session)
+    yield* create({ id: sessionID, location: { directory: AbsolutePath.make(directory) } })
+    yield* prompt({ sessionID, id: SessionMessage.ID.make(message), prompt: { text: "Count to sixty" } })
+  }
   while ((yield* active).size > 0) yield* Effect.sleep(20)
 })
 
