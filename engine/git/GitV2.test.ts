@@ -39,7 +39,7 @@ layer(LayerNode.compile(GitV2.node))("GitV2", (it) => {
       const odd = TestRepository.at(path("two\nlines"))
       odd.write({ a: "a" })
       odd.git("init", "--quiet")
-      assert.include(yield* discover(odd.root), { worktree: odd.root, gitDirectory: odd.path(".git") })
+      assert.deepInclude<object>(yield* discover(odd.root), { worktree: odd.root, gitDirectory: odd.path(".git") })
     }),
   )
 
