@@ -4,11 +4,13 @@ import type { ServerReadyData } from "@vantelo/contracts/sidecarConnection"
 import { type AgentSessionObserver, createAgentSessionPort } from "../lifecycle/agent/createAgentSessionPort.ts"
 import type { ModelReference } from "../lifecycle/agent/TessaretSessionAdapter.ts"
 import { onceAnswered } from "../lifecycle/agent/onceHeard.ts"
-import { type BeautifyGenerationReader, drawBeautifyPage } from "../lifecycle/generation/beautifyDispatch.ts"
+import { createBeautifyDeck } from "../lifecycle/generation/beautifyDeck.ts"
 import { drawnPages } from "../lifecycle/generation/drawnPages.ts"
 import { GenerationWorkflowRunAdapter } from "../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
 import { isActive } from "../lifecycle/generation/generationViews.ts"
+import type { PlannedDecks } from "../lifecycle/generation/PlannedDeck.ts"
 import { QuickGenerationWorkflowService } from "../lifecycle/generation/QuickGenerationWorkflowService.ts"
+import { createStandardDeck } from "../lifecycle/generation/standardDeck.ts"
 import { createWorkflowExecutions, type StepResumer } from "../lifecycle/generation/workflowExecutions.ts"
 import { pageOwner } from "../lifecycle/project/pageOwner.ts"
 import { QUICK_GENERATION_TOOLS } from "../lifecycle/tools/presentationTools.ts"
@@ -61,15 +63,17 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
   const workflows = new SqliteWorkflowPersistence(database)
   const outlines = new LocalStandardOutlinePersistence(database)
   const confirmations = new LocalStandardConfirmationPersistence(database)
-  const standardGeneration = {
-    loadGenerationPlan: (projectId: string) => outlines.loadGenerationPlan(projectId),
-    loadDeckBrief: createDeckBriefs({ confirmations, sources: new LocalStandardSourcePersistence(database) }),
-    loadTemplateContext: loadInstalledTemplateGenerationContext,
-    loadMaterialImageContext: ({ projectPath }: ProjectSnapshot) => loadMaterialImageGenerationContext(projectPath),
-  }
-  const beautifyGeneration: BeautifyGenerationReader = {
-    artifacts: new LocalBeautifyArtifactStore(),
-    loadGeneratedArtifacts: async (projectId) => (await outlines.loadGenerationPlan(projectId)).generatedArtifacts,
+  const plannedDecks: PlannedDecks = {
+    "generate-pptx": createStandardDeck(sessions, {
+      loadGenerationPlan: (projectId) => outlines.loadGenerationPlan(projectId),
+      loadDeckBrief: createDeckBriefs({ confirmations, sources: new LocalStandardSourcePersistence(database) }),
+      loadTemplateContext: loadInstalledTemplateGenerationContext,
+      loadMaterialImageContext: ({ projectPath }) => loadMaterialImageGenerationContext(projectPath),
+    }),
+    "beautify-pptx": createBeautifyDeck(sessions, {
+      artifacts: new LocalBeautifyArtifactStore(),
+      loadGeneratedArtifacts: async (projectId) => (await outlines.loadGenerationPlan(projectId)).generatedArtifacts,
+    }),
   }
   const quality = new SqliteQualityCenterPersistence(database)
   // Both claim steps in the name of this run of the application.
@@ -82,10 +86,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
       workflows,
       work,
       quality,
-      standardGeneration,
-      beautifyPage: async (_run, step, project) => ({
-        outputDigest: await drawBeautifyPage(sessions, beautifyGeneration, project, step),
-      }),
+      plannedDecks,
       calibration: options.resumeCalibration,
     }),
     instanceId: () => owner,
@@ -109,8 +110,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
       installTemplateWorkspace: options.installTemplateWorkspace,
       loadDeckTemplate: loadInstalledTemplateDeckContext,
     },
-    standardGeneration,
-    beautifyGeneration,
+    plannedDecks,
     generatedPages: (projectId) => drawnPages({ pages, workflows }, projectId),
     pageOwner: ownerOf,
     workflowRuns,

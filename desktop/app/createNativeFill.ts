@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto"
-import type { AgentSessionObserver, AgentSessionPort } from "../lifecycle/agent/createAgentSessionPort.ts"
+import type { AgentSessionPort } from "../lifecycle/agent/createAgentSessionPort.ts"
 import type { ProjectWork } from "../lifecycle/workflow/ProjectWork.ts"
 import type { SqliteWorkflowPersistence } from "../lifecycle/workflow/SqliteWorkflowPersistence.ts"
 import { FixedDocumentSourceParser } from "../runtime/documents/FixedDocumentSourceParser.ts"
@@ -22,7 +22,6 @@ export interface NativeFillParts {
   readonly files: LocalProjectFileStore
   readonly recovery: LocalProjectRecoveryPersistence
   readonly sessions: AgentSessionPort
-  readonly agentThinking: AgentSessionObserver
   readonly currentModelRoom: () => number | undefined
   readonly workflows: SqliteWorkflowPersistence
   readonly work: ProjectWork
@@ -45,7 +44,6 @@ export const createNativeFill = (database: ProductDatabase, parts: NativeFillPar
     ...{ sessions, artifacts },
     persistence: recovery,
     parser: new FixedDocumentSourceParser({ pythonExecutable, skillRoot }),
-    observer: parts.agentThinking,
     modelRoom: parts.currentModelRoom,
   })
   return {

@@ -81,11 +81,16 @@ export const createAgentSessionPort = ({
       if (isValid) tell("session-bound", ({ onSessionBound }) => onSessionBound(input.projectId, input.sessionId))
       return isValid
     },
-    prompt: async (sessionId, ...rest) => {
+    prompt: async (sessionId, projectPath, text, options = {}) => {
       tell("session-prompted", ({ onSessionPrompted }) => onSessionPrompted(sessionId))
       count(1)
       try {
-        await onceHeard(async () => (await adapter()).prompt(sessionId, ...rest))
+        const onEvent = async (event: AgentSessionEvent) => {
+          tell("session-event", (windows) => windows.onEvent(event))
+          await options.onEvent?.(event)
+        }
+        const watched = options.awaitCompletion ? { ...options, onEvent } : options
+        await onceHeard(async () => (await adapter()).prompt(sessionId, projectPath, text, watched))
       } finally {
         count(-1)
       }

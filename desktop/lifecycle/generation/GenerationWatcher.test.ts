@@ -36,6 +36,7 @@ it("leaves no connection to the engine open, however often it has to listen agai
       },
       loadProject: async () => findProject(storage.database, projectId)!,
       generatedPages: async () => [],
+      remind: async () => {},
       reconnectDelayMs: 1,
     },
     { projectId, projectPath, sessionId: "ses_1" },
@@ -66,7 +67,12 @@ const watch = async (
     activityOf: async () => ({ isWorking: true }),
   }
   const watcher = new GenerationWatcher(
-    { workflowRuns, sessions: { ...working, ...sessions }, loadProject, generatedPages: async () => [] },
+    {
+      ...{ workflowRuns, loadProject },
+      sessions: { ...working, ...sessions },
+      generatedPages: async () => [],
+      remind: async () => {},
+    },
     { projectId, projectPath, sessionId: "ses_1" },
     subscription,
   )

@@ -36,7 +36,7 @@ export interface GenerationWatcherOptions {
   /** The numbers of the pages that are saved. */
   readonly generatedPages: (projectId: string) => Promise<readonly number[]>
   /** Tells the agent that its last reply lacked a call. */
-  readonly remind?: (() => Promise<void>) | undefined
+  readonly remind: () => Promise<void>
   /** Between attempts to hear the engine again, in milliseconds. */
   readonly reconnectDelayMs?: number
 }
@@ -234,7 +234,7 @@ export class GenerationWatcher {
   /** Models forget a call now and then. One that does so twice in a row means it. */
   async #remind(): Promise<boolean> {
     const { remind, workflowRuns } = this.#options
-    if (!remind || this.#isReminded || !this.#reply.lacksCall) return false
+    if (this.#isReminded || !this.#reply.lacksCall) return false
     if (!isActive(await workflowRuns.reconcile(await this.#loadProject()))) return false
     this.#isReminded = true
     this.#reply.forget()
@@ -268,7 +268,7 @@ export class GenerationWatcher {
     await this.#saveProgress()
     const project = await this.#loadProject()
     const activity = await this.#options.workflowRuns.reconcile(project)
-    if (project.workflowType !== "quick-generate" || !isActive(activity)) return
+    if (!isActive(activity)) return
     const { words } = this.#reply
     if (words) return this.#fail("AGENT_DECLINED", words)
     await this.#fail("SESSION_DISCONNECTED", "Agent Session ended before terminal artifacts were committed")

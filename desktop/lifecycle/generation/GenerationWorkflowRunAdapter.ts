@@ -84,7 +84,7 @@ export class GenerationWorkflowRunAdapter {
     route?: readonly PlannedStep[],
     wish: Pick<GenerationProgress, "brief" | "drawnSince"> = {},
   ): Promise<QuickGenerationActivity> {
-    if (routeId !== "quick-generation" && !route) throw new Error("Durable generation route is required")
+    if (!isQuick(routeId) && !route) throw new Error("Durable generation route is required")
     await this.#endOther(project.id)
     const unstored = this.#unstoredFailures.get(project.id)
     if (unstored) await this.fail(project.id, unstored.failureCode, unstored.failureMessage ?? "")
@@ -124,19 +124,12 @@ export class GenerationWorkflowRunAdapter {
     const { id, projectId, routeId } = state.run
     const step = currentStepOf(state)
     const isAbandoned = step?.status === "RUNNING" && step.leaseOwner !== this.#owner
-    if (!step || routeId !== "quick-generation" || !(isAbandoned || step.stepKey === CLOSING_STEP)) return
+    if (!step || !isQuick(routeId) || !(isAbandoned || step.stepKey === CLOSING_STEP)) return
     const project = await loadProject(projectId)
     if (!project || !(await this.#claim(id, step.stepKey, at))) return
     // The deck may have been finished just before.
     await this.reconcile(project)
     await this.fail(projectId, "WORKFLOW_RESUME_UNSUPPORTED", "The application ended during the generation", at)
-  }
-
-  async completeCurrent(projectId: string, stepKey: string, outputDigest: string, at = this.#now()): Promise<void> {
-    if (!/^[0-9a-f]{64}$/.test(outputDigest)) throw new Error("Workflow output digest is invalid")
-    const step = await this.#runningStep(projectId)
-    if (step?.stepKey !== stepKey) throw new Error("Workflow artifact does not match the current Step")
-    await this.#persistence.completeStep({ ...this.#owned(step), outputDigest, completedAt: at })
   }
 
   async load(project: ProjectSnapshot, fallbackTotalPages = project.pageCount): Promise<QuickGenerationActivity> {
@@ -173,15 +166,6 @@ export class GenerationWorkflowRunAdapter {
     const step = await this.#runningStep(projectId)
     if (!step) return
     await this.#persistence.heartbeat({ ...this.#owned(step), now: at, leaseExpiresAt: addWorkflowLease(at) })
-  }
-
-  /** Leaves the step in hand to the workflow worker, also one that has failed. */
-  async handOver(projectId: string, at = this.#now()): Promise<void> {
-    const active = await this.#active(projectId)
-    const step = active && currentStepOf(active)
-    if (!step) return
-    await this.#persistence.claimStep({ ...this.#owned(step), now: at, leaseExpiresAt: at })
-    if (step.status !== "RUNNING") await this.saveProgress(projectId, { startedAt: at }, at)
   }
 
   /** Lays new values over those that the step in hand has. */
@@ -281,11 +265,9 @@ export class GenerationWorkflowRunAdapter {
     const step = currentStepOf(active)
     const { id, projectId, routeId } = active.run
     if (!step || !["PENDING", "RETRY_WAIT", "RETRYABLE_FAILED", "BLOCKED"].includes(step.status)) return
-    // That retry belongs to the worker.
-    const isWorkers = routeId !== "quick-generation" && step.stepKey === "quality-check"
-    if (isWorkers && step.status === "RETRYABLE_FAILED") return
     const startedAt = this.#now()
-    await this.#claim(id, step.stepKey, startedAt)
+    // The workflow worker takes up what is given up at once.
+    await this.#claim(id, step.stepKey, startedAt, isQuick(routeId) ? undefined : startedAt)
     await this.saveProgress(projectId, { startedAt, ...progress }, startedAt)
   }
 
@@ -312,7 +294,7 @@ export class GenerationWorkflowRunAdapter {
       if (status === "SUCCEEDED" && outputDigest) await this.#claimAndComplete(run.id, stepKey, at, outputDigest)
     }
     const next = steps.find(({ stepKey, status }) => stepKey !== "ensure-session" && status !== "SUCCEEDED")
-    if (next) await this.#claim(run.id, next.stepKey, at)
+    if (next && isQuick(run.routeId)) await this.#claim(run.id, next.stepKey, at)
     await this.saveProgress(
       projectId,
       { ...progress, completedToolCalls: 0, ...(exportBefore && { exportBefore }) },
@@ -325,8 +307,13 @@ export class GenerationWorkflowRunAdapter {
     return { id: this.#id(), stepKey, stepType, stepVersion: 1, ordinal, inputDigest }
   }
 
-  #claim(runId: string, stepKey: string, at: string): Promise<WorkflowStepRecord | undefined> {
-    const lease = { owner: this.#owner, now: at, leaseExpiresAt: addWorkflowLease(at) }
+  #claim(
+    runId: string,
+    stepKey: string,
+    at: string,
+    leaseExpiresAt = addWorkflowLease(at),
+  ): Promise<WorkflowStepRecord | undefined> {
+    const lease = { owner: this.#owner, now: at, leaseExpiresAt }
     return this.#persistence.claimStep({ runId, stepKey, ...lease })
   }
 
@@ -371,6 +358,9 @@ export class GenerationWorkflowRunAdapter {
 }
 
 const CLOSING_STEP = "verify-terminal-artifacts"
+
+/** The agent makes the whole deck in one turn. The steps of all other routes are the workflow worker's. */
+const isQuick = (routeId: string) => routeId === "quick-generation"
 
 /** Only a deck that this run has exported, not one of an earlier day. Runs without the closing step export nothing. */
 const hasDeck = ({ status, latestExportId }: ProjectSnapshot, run: WorkflowRunWithSteps) => {

@@ -40,6 +40,7 @@ const open = async (quickGeneration = async () => true) => {
     persistence: recovery,
     sessions,
     runtime: { quickGeneration },
+    plannedDecks: {},
     generatedPages: async () => [1, 2, 3],
     pageOwner: async () => (isPolished ? "user" : "agent"),
     workflowRuns,

@@ -11,11 +11,12 @@ import { AgentSessionWithoutCallError } from "../agent/waitForSessionCompletion.
 import { ProjectWork } from "../workflow/ProjectWork.ts"
 import { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
 import { VanteloWorkflowWorker } from "../workflow/VanteloWorkflowWorker.ts"
-import { drawBeautifyPage } from "./beautifyDispatch.ts"
+import { createBeautifyDeck } from "./beautifyDeck.ts"
 import { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
 import { QuickGenerationWorkflowService } from "./QuickGenerationWorkflowService.ts"
 import { pageOwner } from "../project/pageOwner.ts"
 import { pageKeyOf } from "./standardRoute.ts"
+import { createStandardDeck } from "./standardDeck.ts"
 import { createWorkflowExecutions } from "./workflowExecutions.ts"
 
 const slides = Array.from({ length: 8 }, (_, index): BeautifySlideLock => {
@@ -77,6 +78,10 @@ const open = async (
       else checks.push(randomUUID())
     },
   }
+  const plannedDecks = {
+    "generate-pptx": createStandardDeck(sessions, reader),
+    "beautify-pptx": createBeautifyDeck(sessions, beautifyGeneration),
+  }
   const work = new ProjectWork()
   const persistence = new SqliteWorkflowPersistence(database)
   const recovery = new LocalProjectRecoveryPersistence(database)
@@ -91,10 +96,7 @@ const open = async (
         sessions,
         workflows: persistence,
         work,
-        standardGeneration: reader,
-        beautifyPage: async (_run, step, bound) => ({
-          outputDigest: await drawBeautifyPage(sessions, beautifyGeneration, bound, step),
-        }),
+        plannedDecks,
         quality: { load: async () => ({ project: project(), issues: [], run: { id: checks.at(-1) } }) as never },
       }),
     })
@@ -103,8 +105,7 @@ const open = async (
     persistence: recovery,
     sessions,
     runtime: { quickGeneration: async () => true },
-    standardGeneration: reader,
-    beautifyGeneration,
+    plannedDecks,
     generatedPages: async () => [...pages],
     pageOwner: async () => "agent",
     workflowRuns: new GenerationWorkflowRunAdapter({ persistence, owner: "me", id: randomUUID }),
@@ -128,10 +129,7 @@ it.each([
     [1, 2, 3, 4, 5, 6, 7],
     ["8", "check"],
   ],
-  [
-    [1, 2, 3, 4, 5, 6, 7, 8],
-    ["check", "check"],
-  ],
+  [[1, 2, 3, 4, 5, 6, 7, 8], ["check"]],
 ])("an outline of which %j is drawn becomes a checked deck, page by page", async (generated, expected) => {
   using test = await open(generated)
   await test.worker.start()
@@ -151,7 +149,7 @@ it.each([
 it("an old deck of which a part is redrawn goes the same way, and rests when its user wants it", async () => {
   using test = await open([1, 2, 3, 4, 5], "beautify-pptx")
   await test.worker.start()
-  expect(await test.start()).toMatchObject({ projectStatus: "GENERATING", activity: { completedPages: 6 } })
+  expect(await test.start()).toMatchObject({ projectStatus: "GENERATING", activity: { completedPages: 5 } })
   expect(await test.service.stop(test.id)).toMatchObject({ projectStatus: "PAUSED" })
   await test.start()
   await test.worker.reconcileOnce()
@@ -162,7 +160,7 @@ it("an old deck of which a part is redrawn goes the same way, and rests when its
 })
 
 it("a check that has failed is done again when its user wants it, and until then calibration can do it", async () => {
-  using test = await open([1, 2, 3, 4, 5, 6, 7])
+  using test = await open([1, 2, 3, 4, 5, 6, 7, 8])
   await test.worker.start()
   await test.start()
   const prompt = vi.spyOn(test.sessions, "prompt").mockRejectedValueOnce(new Error("offline"))
@@ -186,7 +184,7 @@ it("a check that has failed is done again when its user wants it, and until then
 })
 
 it("a deck whose application died while it was checked is checked by the next one", async () => {
-  using test = await open([1, 2, 3, 4, 5, 6, 7])
+  using test = await open([1, 2, 3, 4, 5, 6, 7, 8])
   await test.worker.start()
   await test.start()
   vi.spyOn(test.sessions, "prompt").mockReturnValueOnce(new Promise(() => {}))
@@ -201,29 +199,19 @@ it("a deck whose application died while it was checked is checked by the next on
   await Promise.all([worker.close(), test.worker.close()])
 })
 
-it("a check that can't be left to the worker, since the disk is full, doesn't look alive for ever", async () => {
-  using test = await open([1, 2, 3, 4, 5, 6, 7, 8])
-  const full = new Error("database or disk is full")
-  const claim = vi.spyOn(test.persistence, "claimStep")
-  vi.spyOn(test.sessions, "prompt").mockImplementationOnce(async () => void claim.mockRejectedValueOnce(full))
-  await expect(test.start()).rejects.toThrow(full)
-  expect(await test.status()).toBe("RETRYABLE_FAILED")
-})
-
-it("why a page was not drawn is told in the agent's own words, whoever has asked for it", async () => {
+it("why a page was not drawn is told in the agent's own words, and a new try draws it", async () => {
   using test = await open([])
   const words = "The outline names no figures."
-  const prompt = vi.spyOn(test.sessions, "prompt")
-  const decline = () => prompt.mockRejectedValueOnce(new AgentSessionWithoutCallError("vantelo_save_page", words))
-  const told = async () => (await test.service.load(test.id)).workflow?.failure
-  decline()
-  await expect(test.start()).rejects.toThrow(words)
-  expect(await told()).toMatchObject({ code: "AGENT_DECLINED", words })
+  const declined = new AgentSessionWithoutCallError("vantelo_save_page", words)
+  vi.spyOn(test.sessions, "prompt").mockRejectedValueOnce(declined)
   await test.worker.start()
   await test.start()
-  decline()
   await test.worker.reconcileOnce()
+  const told = async () => (await test.service.load(test.id)).workflow?.failure
   await vi.waitFor(async () => expect(await told()).toMatchObject({ code: "AGENT_DECLINED", words }))
+  expect(await test.start()).toMatchObject({ activity: { state: "running", attempt: 2 } })
+  await test.worker.reconcileOnce()
+  await vi.waitFor(async () => expect(await test.status()).toBe("COMPLETED"), 20_000)
   await test.worker.close()
 })
 
@@ -231,15 +219,14 @@ it("a page that is about to be asked for isn't drawn any more once its user has 
   using test = await open([1, 2, 3])
   await test.worker.start()
   await test.start()
-  const subscription = await test.sessions.events()
-  const { promise: answer, resolve } = Promise.withResolvers<typeof subscription>()
-  const isAsked = vi.spyOn(test.sessions, "events").mockReturnValueOnce(answer)
+  const { promise: answer, resolve } = Promise.withResolvers<boolean>()
+  const isAsked = vi.spyOn(test.sessions, "validate").mockReturnValueOnce(answer)
   const working = test.worker.reconcileOnce()
   await vi.waitFor(() => expect(isAsked).toHaveBeenCalled())
   expect(await test.service.stop(test.id)).toMatchObject({ projectStatus: "PAUSED" })
-  resolve(subscription)
+  resolve(true)
   await working
   await test.worker.close()
-  expect(test.asked).toEqual(["4"])
+  expect(test.asked).toEqual([])
   expect(await test.status()).toBe("CANCELLED")
 })

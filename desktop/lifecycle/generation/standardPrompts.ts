@@ -1,8 +1,8 @@
 import { generatedPageSvgRequirements } from "./pageRequirements.ts"
-import type { RouteStep } from "./standardRoute.ts"
+import type { RoutePage, RouteStep } from "./standardRoute.ts"
 
+/** Asks for the check of a planned deck. */
 export const QUALITY_PROMPT = "对当前完整页面 roster 执行质量检查；只能调用 vantelo_run_quality_check。"
-const EXPORT_PROMPT = "导出当前已通过质量检查的演示文稿；只能调用 vantelo_export_pptx。"
 
 /** What a page has to follow besides its own words. */
 export interface PageContexts {
@@ -11,12 +11,11 @@ export interface PageContexts {
   readonly deckBrief?: string | undefined
 }
 
-/** What the agent is asked for in one step of the standard route. */
-export const promptFor = (
-  { stepKey, page, context, totalPages }: RouteStep,
-  { templateContext, materialImageContext, deckBrief }: PageContexts = {},
+/** What the agent is asked for when it draws one page of an outline. */
+export const pagePrompt = (
+  { page, context, totalPages }: Omit<RouteStep, "page"> & { readonly page: RoutePage },
+  { templateContext, materialImageContext, deckBrief }: PageContexts,
 ): string => {
-  if (!page) return stepKey === "quality-check" ? QUALITY_PROMPT : EXPORT_PROMPT
   const { projectId, projectRevision, canvasFormat, language } = context
   const { pageKey, pageNumber, pageType, title, purpose } = page
   const payload = { projectId, projectRevision, pageKey, pageNumber, totalPages, pageType, title, purpose }

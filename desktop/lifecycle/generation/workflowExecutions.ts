@@ -2,7 +2,6 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { WorkflowRunRecord, WorkflowStepRecord } from "@vantelo/contracts/workflowRun"
 import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
 import type { SqliteQualityCenterPersistence } from "../../storage/quality/SqliteQualityCenterPersistence.ts"
-import { onceAnswered } from "../agent/onceHeard.ts"
 import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
 import { type BoundProject, hasSession, withSession } from "../agent/ensureSession.ts"
 import { agentTurns } from "../tools/agentTurns.ts"
@@ -15,8 +14,7 @@ import type {
   WorkflowExecutionResult,
 } from "../workflow/WorkflowExecution.ts"
 import { digestOf } from "./digest.ts"
-import { drawOutlinePage } from "./drawPage.ts"
-import type { StandardGenerationReader } from "./standardDispatch.ts"
+import type { PlannedDecks } from "./PlannedDeck.ts"
 import { QUALITY_PROMPT } from "./standardPrompts.ts"
 import { PAGE_STEP_PREFIX } from "./standardRoute.ts"
 
@@ -33,8 +31,7 @@ export interface WorkflowExecutionsOptions {
   readonly workflows: SqliteWorkflowPersistence
   readonly quality: Pick<SqliteQualityCenterPersistence, "load">
   readonly work: ProjectWork
-  readonly standardGeneration?: StandardGenerationReader
-  readonly beautifyPage?: StepResumer
+  readonly plannedDecks: PlannedDecks
   readonly calibration?: StepResumer
   readonly now?: () => string
 }
@@ -45,7 +42,6 @@ const calibrationRoutes: ReadonlySet<string> = new Set(["calibration-local", "de
 export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): WorkflowExecutionPort => {
   const { recovery, sessions, workflows, work } = options
   const now = options.now ?? (() => new Date().toISOString())
-  const open = new Set<WorkflowExecution>()
 
   /** Its user may have stopped it while all was being prepared. */
   const requireWanted = async ({ id, projectId }: WorkflowRunRecord) => {
@@ -72,24 +68,14 @@ export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): Wo
       const edit = () => requireWanted(state.run).then(() => calibration(state.run, step, project))
       const completion = work.during(project.id, "editing", edit)
       const told = withKnownFailures(project.projectPath, "CALIBRATION_PROPOSAL_FAILED", completion)
-      return { close: () => {}, isWorking, completion: told }
+      return { isWorking, completion: told }
     }
-    const subscription = await onceAnswered(() => sessions.events(project.projectPath))
-    const execute = executionOf(state.run, step, project, options)
+    const execute = executionOf(step, project, options)
     const draw = execute && (() => requireWanted(state.run).then(execute))
     const completion =
       draw && withKnownFailures(project.projectPath, "MODEL_NETWORK_ERROR", work.during(project.id, "drawing", draw))
-    const execution: WorkflowExecution = {
-      close: () => {
-        subscription.close()
-        open.delete(execution)
-      },
-      cancel: async () => void (await sessions.abort(...session)),
-      isWorking,
-      ...(completion && { completion }),
-    }
-    open.add(execution)
-    return execution
+    const cancel = async () => void (await sessions.abort(...session))
+    return { cancel, isWorking, ...(completion && { completion }) }
   }
 
   return {
@@ -105,9 +91,6 @@ export const createWorkflowExecutions = (options: WorkflowExecutionsOptions): Wo
       const project = await recovery.load(projectId)
       return project !== undefined && hasSession(sessions, project)
     },
-    checkpoint: async () => {
-      for (const execution of [...open]) execution.close()
-    },
   }
 }
 
@@ -116,7 +99,6 @@ const isBound = (project: ProjectSnapshot): project is BoundProject => project.s
 /** Another service of this application fills the deck. */
 const watchOnly = ({ id }: ProjectSnapshot, { recovery, sessions }: WorkflowExecutionsOptions): WorkflowExecution => ({
   passive: true,
-  close: () => {},
   cancel: async () => {
     const project = await recovery.load(id)
     if (project?.sessionId) await sessions.abort(project.sessionId, project.projectPath)
@@ -125,20 +107,14 @@ const watchOnly = ({ id }: ProjectSnapshot, { recovery, sessions }: WorkflowExec
 
 /** Nothing for steps that can't be taken up again. */
 const executionOf = (
-  run: WorkflowRunRecord,
   step: WorkflowStepRecord,
   project: BoundProject,
   options: WorkflowExecutionsOptions,
 ): (() => Promise<WorkflowExecutionResult>) | undefined => {
-  const isPage = step.stepKey.startsWith(PAGE_STEP_PREFIX)
-  if (run.routeId !== "standard-generation" && run.routeId !== "beautify-generation") return undefined
-  if (step.stepKey === "quality-check") return () => checkQuality(project, options)
-  if (!isPage) return undefined
-  if (run.routeId === "standard-generation") return () => generatePage(step, project, options)
-  return async () => {
-    if (!options.beautifyPage) throw new Error("Beautify generation reader is unavailable")
-    return options.beautifyPage(run, step, project)
-  }
+  const deck = options.plannedDecks[project.workflowType]
+  if (deck && step.stepKey === "quality-check") return () => checkQuality(project, options)
+  if (!deck || !step.stepKey.startsWith(PAGE_STEP_PREFIX)) return undefined
+  return async () => ({ outputDigest: await deck.drawPage(project, step) })
 }
 
 /** Has the agent check the deck, which must leave a new check behind. */
@@ -151,13 +127,4 @@ const checkQuality = async (
   const run = (await quality.load(id))?.run
   if (!run || run.id === before) throw new VanteloWorkflowExecutionError("ARTIFACT_DIGEST_MISMATCH")
   return { outputDigest: digestOf([run.id, run.status, run.sourceDigest ?? null]), terminateRun: true }
-}
-
-const generatePage = async (
-  step: WorkflowStepRecord,
-  project: BoundProject,
-  { standardGeneration: reader, sessions }: WorkflowExecutionsOptions,
-): Promise<WorkflowExecutionResult> => {
-  if (!reader) throw new Error("Standard generation plan is unavailable")
-  return { outputDigest: await drawOutlinePage(sessions, reader, project, step) }
 }

@@ -46,7 +46,6 @@ export const agentTurns = {
   /** A page that has to keep the words of an old slide. A model that misses them so often never finds them. */
   lockedPage: { ...until(tool.VANTELO_SAVE_PAGE_TOOL), ...atOnce, maxToolFailures: 10 },
   qualityCheck: { ...until(tool.VANTELO_RUN_QUALITY_CHECK_TOOL), ...atOnce },
-  export: { ...until(tool.VANTELO_EXPORT_PPTX_TOOL), ...atOnce },
   strategy: { ...until(tool.VANTELO_PUBLISH_STRATEGY_TOOL), ...fewFailures },
   outline: { ...until(tool.VANTELO_PUBLISH_OUTLINE_TOOL), ...fewFailures },
   template: { ...until(tool.VANTELO_PUBLISH_USER_TEMPLATE_TOOL), ...atOnce },

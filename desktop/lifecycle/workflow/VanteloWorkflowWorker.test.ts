@@ -34,11 +34,10 @@ const open = async (projects = 1, handle: Partial<WorkflowExecution> = {}) => {
     executions: {
       validateCheckpoint: async () => {},
       sessionValid: async () => true,
-      checkpoint: async () => {},
       resume: async ({ runId, stepKey }) => {
         const end = Promise.withResolvers<WorkflowExecutionResult>()
         ends.set(`${runId} ${stepKey}`, end)
-        return { close: () => {}, completion: end.promise, ...handle }
+        return { completion: end.promise, ...handle }
       },
     },
   })

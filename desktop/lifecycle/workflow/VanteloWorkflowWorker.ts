@@ -99,13 +99,11 @@ export class VanteloWorkflowWorker {
     const live = [...this.#live.values()]
     this.#live.clear()
     this.#claimed.clear()
-    for (const { run, step, handle } of live) {
-      handle.close()
+    for (const { run, step } of live) {
       const now = this.#now()
       const lease = { runId: run.id, stepKey: step.stepKey, owner: this.#owner, now, leaseExpiresAt: now }
       await this.#quietly("workflow.checkpoint.failed", () => this.#persistence.heartbeat(lease))
     }
-    await this.#executions.checkpoint()
   }
 
   async #tick(): Promise<void> {
@@ -123,7 +121,6 @@ export class VanteloWorkflowWorker {
     } catch (error) {
       if (!isLostLease(error)) return this.#warn("workflow.heartbeat.failed", error)
       // It has ended elsewhere, or another instance has taken it over.
-      handle.close()
       this.#forget(execution)
       if (!handle.passive) this.#warn("workflow.execution.stale", error)
     }
@@ -162,7 +159,6 @@ export class VanteloWorkflowWorker {
       const recreateSession = !(await this.#executions.sessionValid(run))
       const handle = await this.#executions.resume({ runId: run.id, stepKey, recreateSession })
       if (!handle.completion && !handle.passive) {
-        handle.close()
         throw new VanteloWorkflowExecutionError("WORKFLOW_RESUME_UNSUPPORTED")
       }
       this.#follow({ run, step, handle })
@@ -175,7 +171,7 @@ export class VanteloWorkflowWorker {
     const { run, step, handle } = execution
     if (!this.#running) {
       handle.completion?.catch(() => {})
-      return handle.close()
+      return
     }
     this.#live.set(run.id, execution)
     this.#telemetry(lifecycleOf("step-started", run, step))
@@ -186,7 +182,7 @@ export class VanteloWorkflowWorker {
   }
 
   async #complete(execution: LiveExecution, { outputDigest, terminateRun }: WorkflowExecutionResult): Promise<void> {
-    const { run, step, handle } = execution
+    const { run, step } = execution
     // It was cancelled, replaced or given up meanwhile.
     if (!this.#isLive(execution)) return
     const completedAt = this.#now()
@@ -195,7 +191,6 @@ export class VanteloWorkflowWorker {
       if (terminateRun) await this.#persistence.completeStepAndCancelPending(completion)
       else await this.#persistence.completeStep(completion)
     })
-    handle.close()
     this.#forget(execution)
     this.#telemetry(lifecycleOf("step-completed", run, step, { endedAt: completedAt }))
     // The next step needn't wait for the next tick.
@@ -207,7 +202,6 @@ export class VanteloWorkflowWorker {
     this.#forget(execution)
     // Whoever stopped it has asked for its cancellation too.
     if (!(error instanceof WorkStopped)) await this.#recordFailure(execution.run, execution.step, error)
-    execution.handle.close()
   }
 
   async #failIfStalled(execution: LiveExecution, lastProgressAt: string, now: string): Promise<void> {
@@ -223,7 +217,6 @@ export class VanteloWorkflowWorker {
       this.#warn(isLate ? "workflow.stall.cancel.timed-out" : "workflow.stall.cancel.failed", error)
     }
     await this.#recordFailure(run, step, new VanteloWorkflowExecutionError("WORKFLOW_STALLED"))
-    handle.close()
   }
 
   async #recordFailure(run: LiveExecution["run"], step: WorkflowStepRecord, error: unknown): Promise<void> {
@@ -249,7 +242,6 @@ export class VanteloWorkflowWorker {
       if (execution && this.#running) this.#live.set(run.id, execution)
       return this.#warn("workflow.cancellation.failed", error)
     }
-    execution?.handle.close()
     this.#telemetry(lifecycleOf("run-cancelled", run, execution?.step, { endedAt: now }))
     await this.#quietly("workflow.cancellation.failed", async () => {
       await this.#persistence.completeCancellation(run.id, now)

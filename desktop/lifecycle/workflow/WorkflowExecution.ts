@@ -9,7 +9,6 @@ export interface WorkflowExecutionResult {
 
 /** A step under way. */
 export interface WorkflowExecution {
-  readonly close: () => void
   readonly cancel?: () => Promise<void>
   readonly completion?: Promise<WorkflowExecutionResult>
   /** Another component of this application does the work; only its lease is to be kept. */
@@ -24,6 +23,4 @@ export interface WorkflowExecutionPort {
   readonly validateCheckpoint: (run: WorkflowRunRecord) => Promise<void>
   readonly sessionValid: (run: WorkflowRunRecord) => Promise<boolean>
   readonly resume: (step: StepReference & { readonly recreateSession: boolean }) => Promise<WorkflowExecution>
-  /** Ends whatever still listens to the engine. */
-  readonly checkpoint: () => Promise<void>
 }

@@ -6,7 +6,7 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { ProjectSourceRecord } from "@vantelo/contracts/projectSource"
 import { decodeText } from "../../files/decodeText.ts"
 import { isInside } from "../../files/paths.ts"
-import type { AgentSessionObserver, AgentSessionPort } from "../../lifecycle/agent/createAgentSessionPort.ts"
+import type { AgentSessionPort } from "../../lifecycle/agent/createAgentSessionPort.ts"
 import { type BoundProject, withNewSession } from "../../lifecycle/agent/ensureSession.ts"
 import { AgentSessionOutputTruncatedError } from "../../lifecycle/agent/waitForSessionCompletion.ts"
 import { agentTurns } from "../../lifecycle/tools/agentTurns.ts"
@@ -23,7 +23,6 @@ export interface NativeFillAgentOptions {
   readonly persistence: Pick<LocalProjectRecoveryPersistence, "load" | "saveState">
   readonly artifacts: Pick<LocalNativeFillArtifactStore, "load">
   readonly parser?: Pick<FixedDocumentSourceParser, "parse"> | undefined
-  readonly observer?: Pick<AgentSessionObserver, "onEvent"> | undefined
   /** How many tokens the present model can read at once, if that is known. */
   readonly modelRoom?: (() => number | undefined) | undefined
   readonly now?: () => string
@@ -119,7 +118,6 @@ export class VanteloNativeFillAgent {
   async #prompt({ sessionId, projectPath }: BoundProject, text: string, onProgress: OnProgress): Promise<void> {
     let refusal: Error | undefined
     const onEvent = async (event: AgentSessionEvent) => {
-      this.#tell(event)
       refusal ??= refusalOf(event)
       if (event.type === "session.compacted") throw refusal
       if (event.type === "tool.completed" && event.tool === VANTELO_SAVE_FILL_PLAN_TOOL) await onProgress(1, 1)
@@ -129,15 +127,6 @@ export class VanteloNativeFillAgent {
       .catch((failure: unknown) => {
         throw refusal ?? failure
       })
-  }
-
-  /** Whoever only watches changes no outcome. */
-  #tell(event: AgentSessionEvent): void {
-    try {
-      this.#options.observer?.onEvent(event)
-    } catch {
-      // The user sees less of the agent's thoughts.
-    }
   }
 
   async #read(project: ProjectSnapshot, material: ProjectSourceRecord, signal: AbortSignal): Promise<string> {

@@ -1,0 +1,49 @@
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
+import { agentTurns } from "../tools/agentTurns.ts"
+import { VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
+import { createPlannedDeck } from "./PlannedDeck.ts"
+import { pagePrompt } from "./standardPrompts.ts"
+import { type RoutePage, type RouteStep, standardRouteOf, validateStandardGenerationPlan } from "./standardRoute.ts"
+
+/** What has been confirmed and generated of a project, and what its pages follow. */
+export interface StandardGenerationReader {
+  readonly loadGenerationPlan: (projectId: string) => Promise<Parameters<typeof validateStandardGenerationPlan>[1]>
+  readonly loadTemplateContext?: (project: ProjectSnapshot, pageType: string) => Promise<string | undefined>
+  readonly loadMaterialImageContext?: (project: ProjectSnapshot) => Promise<string | undefined>
+  /** What all pages of the deck have in common. */
+  readonly loadDeckBrief?: (project: ProjectSnapshot) => Promise<string | undefined>
+}
+
+/** A deck that follows the outline which its user has confirmed. */
+export const createStandardDeck = (sessions: Pick<AgentSessionPort, "prompt">, reader: StandardGenerationReader) =>
+  createPlannedDeck<RouteStep>({
+    route: async (project) => {
+      const plan = await reader.loadGenerationPlan(project.id)
+      if (!Array.isArray(plan.outline) || plan.outline.length === 0) throw missingConfirmation()
+      const hasTemplate = Boolean(await templateContextOf(reader, project, "content"))
+      return standardRouteOf(project, validateStandardGenerationPlan(project, plan), hasTemplate)
+    },
+    ask: async (project, { page, ...step }) => {
+      if (!page) return
+      const text = pagePrompt({ ...step, page }, await contextsOf(reader, project, page))
+      await sessions.prompt(project.sessionId, project.projectPath, text, agentTurns.page)
+    },
+  })
+
+/** The template that the page follows, if there is one, the pictures that it may show, and what the whole deck is to be. */
+const contextsOf = async (reader: StandardGenerationReader, project: ProjectSnapshot, { pageType }: RoutePage) => {
+  const templateContext = await templateContextOf(reader, project, pageType)
+  const isNeeded = project.template || (await templateContextOf(reader, project, "content"))
+  if (isNeeded && !templateContext?.trim()) throw missingConfirmation()
+  // The pictures help, and no page waits for them.
+  const materialImageContext = await reader.loadMaterialImageContext?.(project).catch(() => undefined)
+  return { templateContext, materialImageContext, deckBrief: await reader.loadDeckBrief?.(project) }
+}
+
+const missingConfirmation = () => new VanteloWorkflowExecutionError("REQUIRED_CONFIRMATION_MISSING")
+
+const templateContextOf = (reader: StandardGenerationReader, project: ProjectSnapshot, pageType: string) =>
+  reader.loadTemplateContext?.(project, pageType).catch((cause: unknown) => {
+    throw new VanteloWorkflowExecutionError("TEMPLATE_SOURCE_INVALID", undefined, { cause })
+  })
