@@ -12,6 +12,7 @@ import {
 } from "./conventions.ts"
 import { strictResponseOf } from "./envelope.ts"
 import { exportErrors, vanteloExportActionResponseSchema } from "./export.ts"
+import { fillSlidePictureSchema } from "./fillPictures.ts"
 import { nativeEditExportReceiptSchema, nativeEditRoundtripWorkspaceSchema } from "./nativeEdit.ts"
 import {
   planCommandRequestSchema,
@@ -285,12 +286,23 @@ export const vanteloNativeFillWorkspaceResponseSchema = strictResponseOf(
   planErrorResponseSchema,
 )
 
+const fillPicturesResponseSchema = strictResponseOf(
+  z.strictObject({ pictures: z.array(fillSlidePictureSchema) }),
+  planErrorResponseSchema,
+)
+
 export const nativeFillChannels = {
   nativeFillLoad: channel(
     "vantelo:workspace:native-fill-load",
     () => vanteloNativeFillLoadRequestSchema,
     () => vanteloNativeFillWorkspaceResponseSchema,
     ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "RUNTIME_UNAVAILABLE", "WORKSPACE_QUERY_FAILED"],
+  ),
+  nativeFillPictures: channel(
+    "vantelo:workspace:native-fill-pictures",
+    () => vanteloNativeFillLoadRequestSchema,
+    () => fillPicturesResponseSchema,
+    ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "WORKSPACE_QUERY_FAILED"],
   ),
   nativeFillImport: channel(
     "vantelo:workspace:native-fill-import",

@@ -156,6 +156,19 @@ class Roundtrip(unittest.TestCase):
         self.assertEqual([span.get("data-pptx-line") for span in spans], ["0.0", "2.0", "2.1", "0.0"])
         self.assertEqual([span.get("data-paragraph-line-break") for span in spans], [None, "", None, None])
 
+    def test_a_picture_shows_the_slide_without_what_can_be_written_anew(self):
+        red = '<a:solidFill><a:srgbClr val="C00000"/></a:solidFill>'
+        words = paragraph(run("Plan", f"<a:rPr b='1'>{red}</a:rPr>"), properties='<a:pPr algn="r"/>')
+        card = place(30, 130, 300, 200) + '<a:solidFill><a:srgbClr val="00AA55"/></a:solidFill>'
+        workspace = Workspace(self, foreign_deck(shape(2, words, card) + table(3, ["Port", "Ships"])))
+        picture = (workspace.path / "pictures/svg/1.svg").read_text(encoding="utf-8")
+        self.assertIn("#00AA55", picture)
+        self.assertNotIn("<text", picture)
+        [look] = json.loads((workspace.path / "pictures/looks.json").read_text(encoding="utf-8"))
+        [text], [data] = look["texts"], look["data"]
+        self.assertEqual([text[key] for key in ("id", "color", "isBold", "align")], ["sp2", "#C00000", True, "end"])
+        self.assertEqual(data, {"id": "sp3", "x": 100, "y": 100, "width": 400, "height": 300})
+
     def test_only_the_changed_word_differs(self):
         for old, text, new in (
             (GROWTH, "Growth of 15 % this year", GROWTH.replace("12", "15")),

@@ -43,6 +43,7 @@ export const createVanteloWorkspaceApi = (ask: Ask) => {
     startBeautify: given(workspaces.beautifyStart),
     stopBeautify: given(workspaces.beautifyStop),
     loadNativeFill: (projectId: string) => ask(workspaces.nativeFillLoad, { projectId }),
+    loadNativeFillPictures: (projectId: string) => ask(workspaces.nativeFillPictures, { projectId }),
     importNativeFillSources: given(workspaces.nativeFillImport),
     removeNativeFillSource: given(workspaces.nativeFillRemoveSource),
     startNativeFill: given(workspaces.nativeFillStart),

@@ -1,3 +1,4 @@
+import type { FillSlidePicture } from "@vantelo/contracts/fillPictures"
 import type { NativeFillWorkspace } from "@vantelo/contracts/nativeFill"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { QuickGenerationWorkspace, StartQuickGenerationRequest } from "@vantelo/contracts/quickGeneration"
@@ -10,6 +11,7 @@ import type {
 } from "@vantelo/contracts/standardWorkflow"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
 import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
+import { fillPictures } from "./fillPictures.ts"
 import { requirePart } from "./requirePart.ts"
 import type {
   BeautifyService,
@@ -112,6 +114,11 @@ export class VanteloDesktopWorkspaceService {
 
   async loadNativeFill(projectId: string): Promise<NativeFillWorkspace> {
     return (await this.#nativeFill(projectId)).workspace.load(projectId)
+  }
+
+  async loadNativeFillPictures(projectId: string): Promise<FillSlidePicture[]> {
+    const { projectPath } = await this.#requireProject(projectId)
+    return fillPictures(projectPath)
   }
 
   async importNativeFillSources(

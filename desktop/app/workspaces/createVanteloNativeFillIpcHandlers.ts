@@ -18,6 +18,9 @@ export const createVanteloNativeFillIpcHandlers = (
     nativeFillLoad: answer(channels.nativeFillLoad, "loadNativeFill", async ({ projectId }) => ({
       nativeFill: await workspaces.loadNativeFill(projectId),
     })),
+    nativeFillPictures: answer(channels.nativeFillPictures, "loadNativeFillPictures", async ({ projectId }) => ({
+      pictures: await workspaces.loadNativeFillPictures(projectId),
+    })),
     nativeFillImport: answer(channels.nativeFillImport, "importNativeFillSources", async (request, window) => {
       const paths = await pickSources(window, request.role)
       const imported = paths.length > 0

@@ -15,12 +15,16 @@ const nameOf = (family: string) =>
     .trim()
     .toLowerCase()
 
+/** The fonts, each followed by those that may take its place. */
+export const alikeFonts = (families: readonly string[]): string[] =>
+  families.flatMap((family) => [family.trim(), ...(alike.get(nameOf(family))?.split(", ") ?? [])])
+
 /**
  * A page for its preview. Where a machine lacks a font, the browser takes just any, and lines run off the slide that have
  * room in the deck.
  */
 export const withAlikeFonts = (svg: string): string =>
-  svg.replaceAll(/font-family="([^"]*)"/g, (_, families: string) => {
-    const all = families.split(",").flatMap((family) => [family.trim(), alike.get(nameOf(family)) ?? []].flat())
-    return `font-family="${all.join(", ")}"`
-  })
+  svg.replaceAll(
+    /font-family="([^"]*)"/g,
+    (_, families: string) => `font-family="${alikeFonts(families.split(",")).join(", ")}"`,
+  )

@@ -81,6 +81,8 @@ class TextBody:
     """How the lines run when not from left to right: "vert", "vert270", "eaVert" ..."""
     margins: tuple[float, float, float, float]
     """Left, top, right and bottom, in pixels."""
+    anchor: str
+    """Where the text stands in its shape: "t", "ctr" or "b"."""
 
     @property
     def text(self) -> str:
@@ -134,6 +136,7 @@ def text_body(element: Element, formats: Formats) -> TextBody:
         _first(bodies, "wrap") != "none",
         _first(bodies, "vert").replace("horz", ""),
         tuple(pixels(_first(bodies, f"{side}Ins") or usual) for side, usual in USUAL_MARGINS.items()),
+        _first(bodies, "anchor") or "t",
     )
 
 

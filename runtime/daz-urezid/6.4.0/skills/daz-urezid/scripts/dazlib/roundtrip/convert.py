@@ -8,6 +8,7 @@ from ..reading.deck import Slide, read_deck
 from ..replaced_file import replacing
 from .marked import marked_things
 from .page import page_of
+from .pictures import write_pictures
 from .workspace import Workspace
 
 MOST_SLIDES = 500
@@ -27,6 +28,7 @@ def convert(file: Path, folder: Path) -> None:
     with replacing(workspace.source) as copy:
         shutil.copyfile(file, copy)
     workspace.write(pages, {"schema_version": 1, "slides": structure})
+    write_pictures(deck, folder)
 
 
 def _structure(slide: Slide) -> dict[str, Any]:

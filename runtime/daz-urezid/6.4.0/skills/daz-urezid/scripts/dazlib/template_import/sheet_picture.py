@@ -4,7 +4,7 @@ The application reads these pictures as text. It puts those of master, layout an
 from the beginning of one `title`, `desc`, `metadata`, `script` or `foreignObject` to the next end of any, so they hold
 none.
 """
-from collections.abc import Iterable, Iterator, Mapping
+from collections.abc import Iterable, Iterator, Mapping, Sequence
 from dataclasses import replace
 from html import escape
 from itertools import islice, takewhile
@@ -13,7 +13,7 @@ from lxml.etree import _Element as Element
 
 from ..drawing.geometry import Box, Frame
 from ..drawing.outline import rectangle_path
-from ..fonts import font
+from ..fonts import EAST_ASIAN, font
 from ..reading.alternate import child, children
 from ..reading.deck import Deck
 from ..reading.names import local, name, number, pixels
@@ -45,9 +45,18 @@ HOLDERS_OF_OTHERS = "layout", "master"
 
 
 class SheetPicture:
-    def __init__(self, deck: Deck, sheet: Sheet, images: Mapping[str, str], identity: str) -> None:
-        """`images` gives the files of the deck's pictures by their parts, `identity` is no other sheet's."""
+    def __init__(
+        self,
+        deck: Deck,
+        sheet: Sheet,
+        images: Mapping[str, str],
+        identity: str,
+        things: Sequence[SlideObject] | None = None,
+    ) -> None:
+        """`images` gives the files of the deck's pictures by their parts, `identity` is no other sheet's. With `things`
+        these are drawn in place of the sheet's own, upon all that lies below them."""
         self._deck, self._sheet, self._images, self._identity = deck, sheet, images, identity
+        self._own = things
         self._size = Box(0, 0, deck.width, deck.height)
         self._painter = Painter(deck.package, sheet, identity)
         self._tolerance = 0.0
@@ -77,7 +86,7 @@ class SheetPicture:
 
     def _things(self) -> list[SlideObject]:
         is_model = self._sheet.origin in HOLDERS_OF_OTHERS
-        things = (thing for thing in self._sheet.objects if thing.frame and not (thing.placeholder and is_model))
+        things = (thing for thing in (self._sheet.objects if self._own is None else self._own) if thing.frame and not (thing.placeholder and is_model))
         return list(islice(things, MOST_OBJECTS))
 
     def _drawings(self, things: Iterable[SlideObject]) -> Iterator[str]:
@@ -88,7 +97,7 @@ class SheetPicture:
         """A ground of its own would hide the drawings of those above, and some sheets don't show these. Both begin anew:
         with the ground, then with what is seen of the others."""
         sheet = self._sheet
-        if _own_ground(sheet) is None and (sheet.shows_those_above or not sheet.above):
+        if self._own is None and _own_ground(sheet) is None and (sheet.shows_those_above or not sheet.above):
             return
         yield from self._of(_owner_of_ground(sheet))._ground()
         above = list(_with_those_above(sheet))
@@ -156,7 +165,7 @@ class SheetPicture:
         if not shapes:
             for body, box in zip(thing.diagram, _grid(frame.box, len(thing.diagram))):
                 yield f'<rect {_places(box)} rx="6" {painted(self._accent(0)) or ""}/>'
-                yield from self._texts(body, Frame(box), "ctr")
+                yield from self._texts(replace(body, scale=_fitting(body, box)), Frame(box), "ctr")
         for element in shapes:
             own = frame_of(child(part_of(element, "spPr"), name("a:xfrm")), translation(frame.box.x, frame.box.y))
             text = part_of(element, "txBody")
@@ -268,6 +277,12 @@ def _owner_of_ground(sheet: Sheet) -> Sheet:
     return next((one for one in _with_those_above(sheet) if _own_ground(one) is not None), sheet)
 
 
+def _fitting(body: TextBody, box: Box) -> float:
+    """How much smaller a text has to be in a box that isn't its own."""
+    area = sum(len(run.text) * run.size**2 for paragraph in body.paragraphs for run in paragraph.runs)
+    return min(1.0, (box.width * box.height / max(1.0, area)) ** 0.5)
+
+
 def _grid(box: Box, count: int) -> Iterator[Box]:
     """So many boxes, about as wide as high."""
     columns = max(1, round((count * box.width / max(1.0, box.height)) ** 0.5))
@@ -295,7 +310,7 @@ def _set(paragraph: Paragraph, scale: float, width: float) -> tuple[Paragraph, f
     for written in paragraph.text.split("\n"):
         lines.append("")
         for word in written.replace(" ", " \0").split("\0"):
-            pieces = [word] if word.isascii() else list(word)
+            pieces = list(word) if EAST_ASIAN.search(word) else [word]
             for piece in pieces:
                 if lines[-1] and measures.of((lines[-1] + piece).rstrip()) * size > width:
                     lines.append("")
