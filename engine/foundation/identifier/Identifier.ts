@@ -1,5 +1,5 @@
 /** Identifiers with the prefix of their kind: `ses_…` for a session, `msg_…` for a message. */
-import { randomBytes } from "node:crypto"
+import { randomFillSync } from "node:crypto"
 
 export const prefixes = {
   job: "job",
@@ -25,7 +25,21 @@ let counter = 0
 /** Only the low 48 bits fit, so the order holds for about two years. */
 const timePart = (value: bigint) => BigInt.asUintN(48, value).toString(16).padStart(12, "0")
 
-const randomPart = () => Array.from(randomBytes(14), (byte) => alphabet[byte % alphabet.length]).join("")
+const randomLength = 14
+
+/** Asking for random bytes takes longer than all the rest, so they are fetched for many identifiers at once. */
+const pool = new Uint8Array(256 * randomLength)
+let taken = pool.length
+
+const randomPart = () => {
+  if (taken === pool.length) {
+    randomFillSync(pool)
+    taken = 0
+  }
+  let letters = ""
+  for (const end = taken + randomLength; taken < end; taken++) letters += alphabet[pool[taken]! % alphabet.length]
+  return letters
+}
 
 /** What follows the prefix: 26 characters that sort by the time of their making, or against it. */
 export const body = (direction: Direction, timestamp = Date.now()): string => {
