@@ -5,6 +5,7 @@ import { nativeFillChannels } from "./nativeFill.ts"
 import { planningChannels } from "./planWorkflow.ts"
 import { quickGenerationChannels } from "./quickGeneration.ts"
 import { runtimeChannels } from "./runtimeStatus.ts"
+import { slidePictureChannels } from "./slidePictures.ts"
 import { standardWorkflowChannels } from "./standardWorkflow.ts"
 
 /** Every channel through which the pages of a project load their view and act on it. */
@@ -17,4 +18,5 @@ export const VANTELO_WORKSPACE_IPC = {
   ...nativeFillChannels,
   ...beautifyChannels,
   ...runtimeChannels,
+  ...slidePictureChannels,
 } as const

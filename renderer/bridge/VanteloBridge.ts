@@ -53,6 +53,7 @@ export interface VanteloWorkspaces {
   readonly startQuickGeneration: (request: Request<Workspaces["quickStart"]>) => Answer<Workspaces["quickStart"]>
   readonly stopQuickGeneration: (request: Request<Workspaces["quickStop"]>) => Answer<Workspaces["quickStop"]>
   readonly stopPlanning: (projectId: string) => Answer<Workspaces["planningStop"]>
+  readonly loadSlidePictures: (projectId: string) => Answer<Workspaces["slidePictures"]>
   readonly loadCalibration: (request: Request<Workspaces["calibrationLoad"]>) => Answer<Workspaces["calibrationLoad"]>
   readonly executeCalibration: (
     request: Request<Workspaces["calibrationExecute"]>,

@@ -3,6 +3,8 @@ import { VANTELO_WORKSPACE_IPC as workspaces } from "@vantelo/contracts/workspac
 import type { VanteloWorkspaces } from "../bridge/VanteloBridge.ts"
 import { answering } from "./answering.ts"
 import type { ExampleRun } from "./exampleRuns.ts"
+import { exampleDeck } from "./slides/exampleDeck.ts"
+import { previewOf } from "./slides/slideDrawing.ts"
 
 const blank: ExampleRun["workspace"] = {
   projectRevision: 0,
@@ -13,10 +15,13 @@ const blank: ExampleRun["workspace"] = {
   capabilities: { start: { available: true }, stop: { available: true } },
 }
 
-type QuickGeneration = Pick<VanteloWorkspaces, "loadQuickGeneration" | "startQuickGeneration" | "stopQuickGeneration">
+type QuickGeneration = Pick<
+  VanteloWorkspaces,
+  "loadQuickGeneration" | "startQuickGeneration" | "stopQuickGeneration" | "loadSlidePictures"
+>
 
 /** A generation that starts and stops, and doesn't move by itself: `run` is where it stands at the start. */
-export const exampleQuickGeneration = (run?: ExampleRun): QuickGeneration => {
+export const exampleQuickGeneration = (run?: ExampleRun, chinese = false): QuickGeneration => {
   let quick: QuickGenerationWorkspace | undefined
   const begin = (projectId: string) => ({ ...(run?.workspace ?? blank), projectId })
   const current = (projectId: string) => (quick?.projectId === projectId ? quick : (quick = begin(projectId)))
@@ -31,7 +36,15 @@ export const exampleQuickGeneration = (run?: ExampleRun): QuickGeneration => {
     quick = { ...current(projectId), projectStatus: "CANCELLED", activity }
     return { quick }
   })
+  const pictures = answering(workspaces.slidePictures, ({ projectId }) => {
+    const { activity, workflow, pageCount } = current(projectId)
+    const finished = activity.state === "completed" ? pageCount : undefined
+    const count = finished ?? workflow?.progress.completedPages ?? activity.completedPages ?? 0
+    const deck = exampleDeck(chinese).slice(0, count)
+    return { slides: deck.map((slide, index) => ({ pageNumber: index + 1, picture: previewOf(slide.parts) })) }
+  })
   return {
+    loadSlidePictures: (projectId) => pictures({ projectId }),
     loadQuickGeneration: (projectId) => load({ projectId }),
     startQuickGeneration: start,
     stopQuickGeneration: stop,

@@ -71,6 +71,7 @@ export const createVanteloWorkspaceApi = (ask: Ask) => {
     startQuickGeneration: given(workspaces.quickStart),
     stopQuickGeneration: given(workspaces.quickStop),
     stopPlanning: (projectId: string) => ask(workspaces.planningStop, { projectId }),
+    loadSlidePictures: (projectId: string) => ask(workspaces.slidePictures, { projectId }),
     retryStandardSource: given(workspaces.standardRetrySource),
     getRuntimeStatus: () => ask(workspaces.runtimeStatus, {}),
     runRuntimeSelfTest: () => ask(workspaces.runtimeSelfTest, {}),

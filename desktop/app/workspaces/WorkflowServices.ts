@@ -14,6 +14,7 @@ import type {
   StandardWorkflowCommandResult,
   StandardWorkflowWorkspace,
 } from "@vantelo/contracts/standardWorkflow"
+import type { SlidePicture } from "@vantelo/contracts/slidePictures"
 import type { WorkflowSnapshot } from "@vantelo/contracts/workflowRun"
 import type { VANTELO_WORKSPACE_IPC } from "@vantelo/contracts/workspaceChannels"
 
@@ -95,6 +96,7 @@ export interface BeautifyService {
 
 export interface CalibrationService {
   readonly loadCalibration: (projectId: string, focus?: CalibrationFocus) => Promise<DeliveryCalibrationWorkspace>
+  readonly loadSlidePictures: (projectId: string) => Promise<readonly SlidePicture[]>
   readonly executeCalibration: (command: CalibrationCommand) => Promise<DeliveryCalibrationWorkspace>
   readonly startCalibrationTask: (task: CalibrationTask) => Promise<WorkflowSnapshot>
 }

@@ -1,4 +1,5 @@
 import { calibrationChannels as channels } from "@vantelo/contracts/calibrationCommands"
+import { slidePictureChannels } from "@vantelo/contracts/slidePictures"
 import { type Answers, answering, type ReportFailure } from "../channels/answering.ts"
 import { withNewPreviews } from "./withNewPreviews.ts"
 import type { VanteloDesktopWorkspaceService } from "./VanteloDesktopWorkspaceService.ts"
@@ -6,7 +7,7 @@ import type { VanteloDesktopWorkspaceService } from "./VanteloDesktopWorkspaceSe
 export const createVanteloCalibrationIpcHandlers = (
   workspaces: VanteloDesktopWorkspaceService,
   report: ReportFailure,
-): Answers<typeof channels> => {
+): Answers<typeof channels & typeof slidePictureChannels> => {
   const answer = answering(report)
   return {
     calibrationLoad: answer(channels.calibrationLoad, "loadCalibration", async ({ projectId, focus, knownPreviews }) =>
@@ -15,6 +16,9 @@ export const createVanteloCalibrationIpcHandlers = (
     calibrationExecute: answer(channels.calibrationExecute, "executeCalibration", async ({ command, knownPreviews }) =>
       withNewPreviews(await workspaces.calibration.executeCalibration(command), knownPreviews),
     ),
+    slidePictures: answer(slidePictureChannels.slidePictures, "loadSlidePictures", async ({ projectId }) => ({
+      slides: [...(await workspaces.calibration.loadSlidePictures(projectId))],
+    })),
     calibrationStart: answer(channels.calibrationStart, "startCalibrationTask", async ({ task }) => ({
       task: await workspaces.calibration.startCalibrationTask(task),
     })),

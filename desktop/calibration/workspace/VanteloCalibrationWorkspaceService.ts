@@ -1,6 +1,7 @@
 import type { CalibrationFocus, DeliveryCalibrationWorkspace } from "@vantelo/contracts/calibration"
 import type { CalibrationCommand, CalibrationTask } from "@vantelo/contracts/calibrationCommands"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { SlidePicture } from "@vantelo/contracts/slidePictures"
 import type { WorkflowRunRecord, WorkflowSnapshot, WorkflowStepRecord } from "@vantelo/contracts/workflowRun"
 import type { WorkflowExecutionResult } from "../../lifecycle/workflow/WorkflowExecution.ts"
 import type { ProposalRuns } from "../proposals/ProposalRuns.ts"
@@ -17,9 +18,17 @@ export class VanteloCalibrationWorkspaceService {
   readonly #model: DeliveryCalibrationService
   readonly #work: ProjectWork
   readonly #runs: ProposalRuns | undefined
+  /** Of a deck that may still be in the making. */
+  readonly loadSlidePictures: (projectId: string) => Promise<readonly SlidePicture[]>
 
-  constructor(model: DeliveryCalibrationService, work: ProjectWork, runs?: ProposalRuns) {
+  constructor(
+    model: DeliveryCalibrationService,
+    loadSlidePictures: (projectId: string) => Promise<readonly SlidePicture[]>,
+    work: ProjectWork,
+    runs?: ProposalRuns,
+  ) {
     this.#model = model
+    this.loadSlidePictures = loadSlidePictures
     this.#work = work
     this.#runs = runs
   }

@@ -36,6 +36,7 @@ import { CalibrationVersionService } from "./CalibrationVersionService.ts"
 import { DeliveryCalibrationService } from "./DeliveryCalibrationService.ts"
 import { EditHistories } from "./EditHistories.ts"
 import { PageEdits } from "./PageEdits.ts"
+import { readSlidePictures } from "./readSlidePictures.ts"
 import { restoreVersion } from "./restoreVersion.ts"
 import { VanteloCalibrationEvidence } from "./VanteloCalibrationEvidence.ts"
 import { VanteloCalibrationTaskAdapter } from "./VanteloCalibrationTaskAdapter.ts"
@@ -98,9 +99,10 @@ export const createVanteloCalibrationWorkspace = (dependencies: CalibrationDepen
     sessions &&
     new ProposalRuns({ local, deck, proposals, workflows, work, sessions, recovery, id, owner: workflowOwner, onError })
   const edits = new PageEdits({ ...shared, transformer })
+  const pages = new CalibrationPages(transformer, pictures)
   const reader = new CalibrationReader({
     ...shared,
-    pages: new CalibrationPages(transformer, pictures),
+    pages,
     evidence,
     quality,
     exports,
@@ -138,5 +140,8 @@ export const createVanteloCalibrationWorkspace = (dependencies: CalibrationDepen
       CANCEL_PROPOSAL: (command) => tasks.cancel(command),
     },
   }
-  return new VanteloCalibrationWorkspaceService(new DeliveryCalibrationService(source, tasks), work, runs)
+  const loadSlidePictures = async (projectId: string) =>
+    readSlidePictures({ slides, pages }, await requireActiveProject(projects, projectId))
+  const model = new DeliveryCalibrationService(source, tasks)
+  return new VanteloCalibrationWorkspaceService(model, loadSlidePictures, work, runs)
 }

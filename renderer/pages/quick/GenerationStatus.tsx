@@ -1,5 +1,6 @@
 import { createMemo, Show } from "solid-js"
 import type { QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneration"
+import type { SlidePicture } from "@vantelo/contracts/slidePictures"
 import { fillText } from "../../localisation/fillText.ts"
 import type { TranslationKey, VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { Icon } from "../../session-ui/kit/Icon.tsx"
@@ -25,6 +26,7 @@ interface GenerationStatusProps {
   readonly running: boolean
   /** Where something has to be set up before a deck can be made. */
   readonly settings: SettingsSection | undefined
+  readonly loadPictures: () => Promise<readonly SlidePicture[]>
   readonly t: VanteloTranslator
   readonly onRetry: () => void
   readonly onCancel: () => void
@@ -111,6 +113,7 @@ export function GenerationStatus(props: GenerationStatusProps) {
                   total={run().progress.totalPages}
                   completed={run().progress.completedPages}
                   next="waiting"
+                  loadPictures={props.loadPictures}
                   shape="square"
                 />
               </Show>
@@ -133,6 +136,7 @@ export function GenerationStatus(props: GenerationStatusProps) {
             total={total()}
             completed={activity().completedPages ?? 0}
             next={activity().step === "authoring" ? "live" : undefined}
+            loadPictures={props.loadPictures}
             shape="square"
           />
         </AgentActivityPanel>
@@ -166,7 +170,12 @@ export function GenerationStatus(props: GenerationStatusProps) {
               <Icon name="arrow-right" />
             </button>
           </header>
-          <SlideFrames total={props.workspace.pageCount} completed={props.workspace.pageCount} shape="square" />
+          <SlideFrames
+            total={props.workspace.pageCount}
+            completed={props.workspace.pageCount}
+            loadPictures={props.loadPictures}
+            shape="square"
+          />
         </section>
       </Show>
     </div>

@@ -1,4 +1,4 @@
-import { fireEvent, screen } from "@solidjs/testing-library"
+import { cleanup, fireEvent, screen } from "@solidjs/testing-library"
 import { expect, it, onTestFinished, vi } from "vitest"
 import { fillText } from "../../localisation/fillText.ts"
 import { button, enter, later, openPage, press, see, settled, t } from "../../testing/openPage.tsx"
@@ -98,6 +98,19 @@ it("says that a start failed, keeps the brief and shows what the application kno
   vi.advanceTimersByTime(1000)
   await see(t("agentActivity.generation.title"))
   expect(screen.queryByText(t("quickGenerate.error.title"))).toBeNull()
+})
+
+it("shows each slide as soon as it is finished, and all of them at the end", async () => {
+  const pictures = async () => {
+    await settled()
+    await vi.waitFor(() => expect(document.querySelector(".frame__picture")).not.toBeNull())
+    return document.querySelectorAll(".frame__picture").length
+  }
+  open("running")
+  expect(await pictures()).toBe(5)
+  cleanup()
+  open("done")
+  expect(await pictures()).toBe(8)
 })
 
 it("names the address of a model that nobody answers for, and leads to its settings", async () => {

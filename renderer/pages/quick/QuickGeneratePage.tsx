@@ -171,6 +171,7 @@ function GenerationForm(props: GenerationFormProps) {
     if (running()) await perform("stop", () => props.service.stop(props.projectId))
   })
 
+  const loadPictures = () => props.service.loadPictures(props.projectId)
   const status = () => (
     <GenerationStatus
       workspace={props.workspace}
@@ -181,6 +182,7 @@ function GenerationForm(props: GenerationFormProps) {
       thinking={props.thinking?.signal()}
       running={running()}
       settings={settings()}
+      loadPictures={loadPictures}
       t={props.t}
       onRetry={() => void start()}
       onCancel={() => void stop()}
@@ -243,6 +245,7 @@ function GenerationForm(props: GenerationFormProps) {
         <SlideFrames
           total={clampPageCount(Number(pageCount()))}
           completed={props.workspace.workflow?.progress.completedPages ?? 0}
+          loadPictures={loadPictures}
           shape="strip"
         />
       </Show>
