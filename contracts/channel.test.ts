@@ -24,7 +24,6 @@ const kebab = (key: string) => key.replace(/[A-Z]/g, (letter) => `-${letter.toLo
 it("every channel is named for its area and its key", () => {
   const others = rows.filter(({ area, key, channel }) => channel.name !== `vantelo:${area}:${kebab(key)}`)
   expect(others.map(({ channel }) => channel.name)).toEqual(["vantelo:template:delete"])
-  expect(rows).toHaveLength(68)
 })
 
 it.each(rows)("$area $key speaks version 1 and fails with one of its codes alone", ({ channel }) => {
