@@ -9,18 +9,22 @@ import { vanteloProjectWorkspaceViewSchema } from "./workspaceView.ts"
 /** What pages learn of projects, and how they ask for them. */
 
 export type VanteloProjectSummary = z.infer<typeof vanteloProjectSummarySchema>
-export const vanteloProjectSummarySchema = projectFieldsSchema.pick({
-  id: true,
-  name: true,
-  workflowType: true,
-  status: true,
-  pageCount: true,
-  modelProvider: true,
-  modelId: true,
-  latestExportId: true,
-  createdAt: true,
-  updatedAt: true,
-  archivedAt: true,
+export const vanteloProjectSummarySchema = z.object({
+  ...projectFieldsSchema.pick({
+    id: true,
+    name: true,
+    workflowType: true,
+    status: true,
+    pageCount: true,
+    modelProvider: true,
+    modelId: true,
+    latestExportId: true,
+    createdAt: true,
+    updatedAt: true,
+    archivedAt: true,
+  }).shape,
+  /** Whether it goes on without its user. The status can't tell: work that was interrupted has left it where it was. */
+  isAtWork: z.boolean().optional(),
 })
 
 /** The project as its workspace shows it. Its folder, its session and its failure never reach a page. */

@@ -136,6 +136,11 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
     workflows,
     owner,
     hasFinishedSlides: async (project: ProjectSnapshot) => (await ownerOf(project)) !== "agent",
+    /** Tells of each project whether it goes on without its user. */
+    async whoGoesOn(): Promise<(projectId: string) => boolean> {
+      const running = await workflows.projectsGoingOn()
+      return (projectId) => running.has(projectId) || work.isUnderWay(projectId)
+    },
     hasActiveAgentPrompts: () => work.isAgentAtWork(),
     /** Never fails: whatever is still held lapses by itself. */
     async releaseAbandoned(): Promise<void> {

@@ -91,6 +91,7 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     onWorkspaceStateError: options.onStateError,
     templates: templates.lookup,
     hasFinishedSlides,
+    whoGoesOn: generation.whoGoesOn,
     async stopWork(project) {
       await generation.stopWork(project)
       await standard.release(project).catch(report("project.stop-failed"))

@@ -3,7 +3,11 @@ import { existsSync } from "node:fs"
 import { rm } from "node:fs/promises"
 import { join } from "node:path"
 import type { ProjectSnapshot, WorkflowType } from "@vantelo/contracts/project"
-import { type VanteloProjectCreateInput, vanteloProjectCreateInputSchema } from "@vantelo/contracts/projectChannels"
+import {
+  type VanteloProjectCreateInput,
+  vanteloProjectCreateInputSchema,
+  type VanteloProjectSummary,
+} from "@vantelo/contracts/projectChannels"
 import { isVanteloWorkspaceAvailable, type VanteloProjectWorkspaceView } from "@vantelo/contracts/workspaceView"
 import { requireAbsolute } from "../../files/paths.ts"
 import type { LocalProjectFileStore } from "../../storage/LocalProjectFileStore.ts"
@@ -25,6 +29,8 @@ export interface ProjectServiceOptions {
   readonly templates?: TemplateLookup | undefined
   /** Whether calibration can take a project's slides, whatever its status tells. */
   readonly hasFinishedSlides?: ((project: ProjectSnapshot) => Promise<boolean>) | undefined
+  /** Tells of each project whether it goes on without its user. */
+  readonly whoGoesOn?: (() => Promise<(projectId: string) => boolean>) | undefined
   /** Ends whatever works on a project, before the project goes. */
   readonly stopWork?: ((project: ProjectSnapshot) => Promise<void>) | undefined
   readonly onWorkspaceStateError?: ((error: unknown) => void) | undefined
@@ -38,6 +44,8 @@ export interface ProjectContext {
   readonly workspace: VanteloProjectWorkspaceView
   readonly hasFinishedSlides?: boolean
 }
+
+type ListedProject = ProjectSnapshot & Pick<VanteloProjectSummary, "isAtWork">
 
 const defaultViews: Readonly<Record<WorkflowType, VanteloProjectWorkspaceView>> = {
   "generate-pptx": "standard-workflow",
@@ -63,11 +71,13 @@ export class VanteloDesktopProjectService {
   }
 
   /** The latest change first. */
-  list(): Promise<readonly ProjectSnapshot[]> {
-    return this.#options.repository.list()
+  async list(): Promise<readonly ListedProject[]> {
+    const { repository, whoGoesOn } = this.#options
+    const [projects, goesOn] = await Promise.all([repository.list(), whoGoesOn?.()])
+    return goesOn ? projects.map((project) => ({ ...project, isAtWork: goesOn(project.id) })) : projects
   }
 
-  async listRecentProjects(): Promise<readonly ProjectSnapshot[]> {
+  async listRecentProjects(): Promise<readonly ListedProject[]> {
     return recentOf(await this.list(), this.#recent.read())
   }
 

@@ -74,8 +74,10 @@ export class ProjectWork {
     }
   }
 
+  /** One of the tasks, or any if none are named. */
   isUnderWay(projectId: string, ...tasks: readonly Task[]): boolean {
-    return [...this.#pieces].some((piece) => piece.projectId === projectId && tasks.includes(piece.task))
+    const fits = ({ task }: Piece) => tasks.length === 0 || tasks.includes(task)
+    return [...this.#pieces].some((piece) => piece.projectId === projectId && fits(piece))
   }
 
   /** Whether the engine has to be left alone. */

@@ -110,7 +110,9 @@ const stepTable = recordTable("workflow_steps", workflowStepRecordSchema, {
   updated_at: "updatedAt",
 })
 
-const terminal = TERMINAL_RUNS.map((status) => `'${status}'`).join(", ")
+const listed = (statuses: readonly string[]) => statuses.map((status) => `'${status}'`).join(", ")
+const terminal = listed(TERMINAL_RUNS)
+const goingOn = listed(Object.entries(runOutlook).flatMap(([status, outlook]) => (outlook === "goes-on" ? status : [])))
 const released = { lease_owner: null, lease_expires_at: null, heartbeat_at: null }
 
 /**
@@ -155,6 +157,12 @@ export class SqliteWorkflowPersistence {
       `SELECT id FROM workflow_runs WHERE status NOT IN (${terminal}) ORDER BY updated_at, id`,
     )
     return rows.all().flatMap(({ id }) => this.#readable(String(id)))
+  }
+
+  /** Those with a run that nobody has to touch. */
+  async projectsGoingOn(): Promise<ReadonlySet<string>> {
+    const rows = this.#database.prepare(`SELECT project_id AS id FROM workflow_runs WHERE status IN (${goingOn})`)
+    return new Set(rows.all().map(({ id }) => String(id)))
   }
 
   /** Nothing if there is no such step, or none that may be claimed. */

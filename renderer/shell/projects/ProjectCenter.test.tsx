@@ -1,5 +1,6 @@
 import { fireEvent, screen, waitFor } from "@solidjs/testing-library"
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest"
+import type { ProjectStatus } from "@vantelo/contracts/project"
 import { exampleProject } from "../../testing/exampleProjects.ts"
 import { button, enter, later, openPage, press, see, settled, t } from "../../testing/openPage.tsx"
 import { ProjectCenter } from "./ProjectCenter.tsx"
@@ -45,13 +46,17 @@ it("sorts by the moment of the last change, whatever its time zone, then by id",
 })
 
 it("tells what a project waits for", () => {
-  const keysOf = (status: "CREATED" | "WAITING_MANUAL_RESOURCE" | "MAPPING_CONTENT") => {
-    const { statusKey, actionKey, tone } = resolveVanteloProjectPresentation("quick-generate", status)
+  const keysOf = (status: ProjectStatus, isAtWork?: boolean) => {
+    const { statusKey, actionKey, tone } = resolveVanteloProjectPresentation("quick-generate", status, isAtWork)
     return [t(statusKey), t(actionKey), tone]
   }
   expect(keysOf("CREATED")).toEqual(["Not started", "Go to project", "active"])
   expect(keysOf("WAITING_MANUAL_RESOURCE")).toEqual(["Waiting for you", "Continue", "waiting"])
   expect(keysOf("MAPPING_CONTENT")).toEqual(["In progress", "Go to project", "active"])
+  // It was interrupted, or its user's answer is being worked on.
+  expect(keysOf("GENERATING", false)).toEqual(["Waiting for you", "Continue", "waiting"])
+  expect(keysOf("WAITING_SOLUTION_CONFIRMATION", true)).toEqual(["In progress", "Go to project", "active"])
+  expect(keysOf("COMPLETED", false)).toEqual(["Done", "Open", "success"])
 })
 
 it("follows the decks that are being made, and leaves people where they are", async () => {

@@ -18,8 +18,11 @@ interface ProjectCardProps extends ProjectMenuProps {
 
 /** A project as its cover slide: outlined before there are slides, tinted while somebody works on it. */
 export function VanteloProjectCard(props: ProjectCardProps) {
-  const look = () => resolveVanteloProjectPresentation(props.project.workflowType, props.project.status)
-  const running = () => isProjectRunning(props.project.status)
+  const look = () => {
+    const { workflowType, status, isAtWork } = props.project
+    return resolveVanteloProjectPresentation(workflowType, status, isAtWork)
+  }
+  const running = () => isProjectRunning(props.project.status, props.project.isAtWork)
   const pageUnit = () =>
     props.t(props.project.pageCount === 1 ? "shell.projects.pageUnit.one" : "shell.projects.pageUnit.other")
   return (

@@ -57,15 +57,24 @@ const states: Readonly<Record<ProjectStatus, State>> = {
   ARCHIVED: ["shell.projects.status.archived", "shell.projects.action.view", "muted"],
 }
 
+/** Work that was interrupted waits for its user, whatever the status tells, and an answer that is worked on doesn't. */
+const stateOf = (status: ProjectStatus, isAtWork = states[status] === active): State => {
+  const state = states[status]
+  if (state !== active && state !== waiting) return state
+  return isAtWork ? active : waiting
+}
+
 export const resolveVanteloProjectPresentation = (
   workflowType: WorkflowType,
   status: ProjectStatus,
+  isAtWork?: boolean,
 ): ProjectPresentation => {
-  const [statusKey, actionKey, tone] = states[status]
+  const [statusKey, actionKey, tone] = stateOf(status, isAtWork)
   return { workflowKey: WORKFLOW_KEYS[workflowType], statusKey, actionKey, tone }
 }
 
 /** Whether somebody is at work on the project right now. */
-export const isProjectRunning = (status: ProjectStatus): boolean => states[status] === active
+export const isProjectRunning = (status: ProjectStatus, isAtWork?: boolean): boolean =>
+  stateOf(status, isAtWork) === active
 
 export { formatMoment as formatProjectUpdatedAt } from "../../pages/shared/times.ts"
