@@ -310,6 +310,19 @@ describe("documents", () => {
     expect(primaries).toMatchObject([{ name: "a.md" }])
   })
 
+  it("take a better copy, also when the one that can't be read has gone", async () => {
+    await using standard = await openStandardProject()
+    await standard.add({ "a.md": "We begin in spring.", "b.pdf": "no PDF" })
+    await standard.analyze()
+    const broken = (await standard.load()).sources[1]!
+    expect(broken).toMatchObject({ status: "FAILED", failureCode: "CORRUPT_DOCUMENT" })
+    await standard.services().sources.remove({ ...standard.seen(), sourceId: broken.id })
+    expect((await standard.load()).capabilities.importSources).toEqual({ available: true })
+    await standard.add({ "b.md": "It costs nothing." })
+    await standard.analyze()
+    await standard.question("stage1")
+  })
+
   it("stand in the order in which they were picked", async () => {
     await using standard = await openStandardProject()
     const names = [9, 2, 7, 1, 8, 3, 5].map((chapter) => `chapter ${chapter}.md`)
