@@ -18,6 +18,7 @@ it.each([
     [text(60, 30, "long ".repeat(40), "title"), text(120, 28, "Below")],
     "long ".repeat(40).trim(),
   ],
+  ["words whose letters stand apart", [text(90, 36, "申 请 表"), text(400, 24, "第一页")], "申 请 表"],
   ["nothing where only figures stand", [text(90, 36, "48.4")], undefined],
 ])("calls a slide by %s", (_which, texts, title) => {
   const page = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1280 720">${texts.join("")}</svg>`

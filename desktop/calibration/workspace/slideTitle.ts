@@ -12,7 +12,7 @@ const head = 0.3
 const isNamedTitle = ({ id }: Text) => /^(?:page|slide|main)?[-_]?(?:title|heading|headline)(?:[-_]text)?$/i.test(id)
 
 /** A large number is a figure, not a title. */
-const saysSomething = ({ text, fontSize }: Text) => fontSize >= smallest && /\p{L}{2}/u.test(text)
+const saysSomething = ({ text, fontSize }: Text) => fontSize >= smallest && /\p{L}\s*\p{L}/u.test(text)
 
 const largest = (texts: readonly Text[]) => texts.toSorted((one, other) => other.fontSize - one.fontSize)[0]
 
