@@ -46,17 +46,30 @@ const filled = (svg: string, source: string, { title, purpose, pageNumber, pageT
     body: () => points.shift(),
     "slide-number": () => String(pageNumber),
   }
+  const boxes = childrenOf(root).filter(isPlaceholder).map(boxOf)
   for (const group of childrenOf(root)) {
-    const box = (group.getAttribute("data-pptx-bounds") ?? "").split(" ").map(Number) as unknown as Box
+    const box = boxOf(group)
     if (group.getAttribute(REPLACED) === "chart" && figures.length > 1) {
       replaceChart(group, figures, title, box)
       continue
     }
     // Nothing of what the template tells as an example is true of this deck.
     const text = words[group.getAttribute("data-pptx-placeholder") ?? ""]?.() ?? ""
-    for (const [index, place] of textsIn(group).entries()) write(place, index === 0 ? text : "", box[2])
+    for (const [index, place] of textsIn(group).entries()) write(place, index === 0 ? text : "", widthFor(box, boxes))
   }
   return svgText(document)
+}
+
+const isPlaceholder = (group: Element) => group.hasAttribute("data-pptx-placeholder")
+
+const boxOf = (group: Element) =>
+  (group.getAttribute("data-pptx-bounds") ?? "").split(" ").map(Number) as unknown as Box
+
+/** A place is as narrow as its example. Its words may go on as far as the next one, or as the page's widest. */
+const widthFor = ([left, top, width, height]: Box, boxes: readonly Box[]): number => {
+  const beside = boxes.filter(([x, y, , room]) => x > left && y < top + height && top < y + room)
+  const ends = beside.length > 0 ? beside.map(([x]) => x - 24) : [Math.max(...boxes.map(([x, , room]) => x + room))]
+  return Math.max(width, Math.min(...ends) - left)
 }
 
 const replaceChart = (group: Element, figures: ReturnType<typeof figuresOf>, title: string, box: Box) => {

@@ -42,7 +42,8 @@ const chaptersOf = (document: string): readonly Chapter[] => {
       else chapters.push({ title: point, points: [] })
     }
   }
-  return chapters
+  const told = chapters.filter(({ points }) => points.length > 0)
+  return told.length > 0 ? told : chapters
 }
 
 /** From each document in turn, until there are enough, and then as they stand there. */
