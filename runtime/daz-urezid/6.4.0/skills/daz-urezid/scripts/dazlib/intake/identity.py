@@ -16,6 +16,8 @@ from ..svg.color import Color
 MOST_COLORS = 12
 """The plan for a new design holds no more."""
 MOST_FONTS = 50
+OF_LINKS = ("hlink", "folHlink")
+"""Mostly a bright blue and a violet that no designer has chosen."""
 FILLS = ("solidFill", "gradFill")
 
 
@@ -49,7 +51,9 @@ class Look:
         sizes = {"title": _size(root, "titleStyle"), "body": _size(root, "bodyStyle")}
         return {
             "theme": {
-                "palette": {slot: f"#{color.rgb}" for slot, color in list(theme.palette.items())[:MOST_COLORS]},
+                "palette": {
+                    slot: f"#{color.rgb}" for slot, color in theme.palette.items() if slot not in OF_LINKS
+                },
                 "fonts": {
                     part: {"latin": theme.font(f"+{key}-lt"), "ea": theme.font(f"+{key}-ea", self._deck.language)}
                     for part, key in (("title", "mj"), ("body", "mn"))
