@@ -14,3 +14,7 @@ export const runOutlook: Readonly<Record<WorkflowRunStatus, "goes-on" | "waits-f
   COMPLETED: "over",
   CANCELLED: "over",
 }
+
+/** The same for the activity of a generation or a filled deck, as its page shows it. */
+export const isGoingOn = ({ state }: { readonly state: string }): boolean =>
+  state === "running" || state === "waiting-model" || state === "retry-wait"

@@ -1,13 +1,13 @@
 import { randomUUID } from "node:crypto"
 import type { ProjectSnapshot, WorkflowType } from "@vantelo/contracts/project"
 import type { ServerReadyData } from "@vantelo/contracts/sidecarConnection"
+import { isGoingOn } from "@vantelo/contracts/runOutlook"
 import { type AgentSessionObserver, createAgentSessionPort } from "../lifecycle/agent/createAgentSessionPort.ts"
 import type { ModelReference } from "../lifecycle/agent/TessaretSessionAdapter.ts"
 import { onceAnswered } from "../lifecycle/agent/onceHeard.ts"
 import { createBeautifyDeck } from "../lifecycle/generation/beautifyDeck.ts"
 import { drawnPages } from "../lifecycle/generation/drawnPages.ts"
 import { GenerationWorkflowRunAdapter } from "../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
-import { isActive } from "../lifecycle/generation/generationViews.ts"
 import type { PlannedDecks } from "../lifecycle/generation/PlannedDeck.ts"
 import { QuickGenerationWorkflowService } from "../lifecycle/generation/QuickGenerationWorkflowService.ts"
 import { createStandardDeck } from "../lifecycle/generation/standardDeck.ts"
@@ -124,7 +124,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
   const stopGeneration = async (project: ProjectSnapshot) => {
     if (!generatedWorkflows.has(project.workflowType)) return
     const isStarting = work.isUnderWay(project.id, "starting")
-    if (isStarting || isActive(await workflowRuns.load(project))) await quick.stop(project.id)
+    if (isStarting || isGoingOn(await workflowRuns.load(project))) await quick.stop(project.id)
   }
 
   return {

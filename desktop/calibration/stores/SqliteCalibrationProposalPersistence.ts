@@ -1,3 +1,4 @@
+import { pendingProposals } from "@vantelo/contracts/isPendingProposal"
 import type { ProductDatabase } from "../../storage/ProductDatabase.ts"
 import { readTogether, transaction } from "../../storage/transaction.ts"
 import {
@@ -13,8 +14,6 @@ import { currentVersionId, findCurrentVersion } from "./CalibrationVersion.ts"
 import { isDigest, requireFilled } from "./recordRules.ts"
 
 type ProposalStatus = StoredProposal["status"]
-
-const ACTIVE: readonly ProposalStatus[] = ["RUNNING", "READY", "PARTIAL", "CONFLICTED"]
 
 export interface ProposalChange {
   readonly projectId: string
@@ -147,7 +146,7 @@ export class SqliteCalibrationProposalPersistence {
   async conflictProposalPage(change: ProposalPageChange): Promise<StoredProposal> {
     const { slideId, updatedAt } = change
     return this.#change(change, (proposal) => {
-      requireStatus(proposal, ACTIVE, "Calibration Proposal is not active")
+      requireStatus(proposal, pendingProposals, "Calibration Proposal is not active")
       const page = pageOf(proposal, slideId)
       if (!page || page.status === "CANCELLED") throw new Error("Calibration Proposal page cannot be conflicted")
       const { beforeDigest } = page
@@ -162,7 +161,7 @@ export class SqliteCalibrationProposalPersistence {
       if (proposal.baseVersionId !== expectedBaseVersionId) {
         throw new Error("Calibration Proposal base Version changed")
       }
-      requireStatus(proposal, ACTIVE, "Calibration Proposal is already resolved")
+      requireStatus(proposal, pendingProposals, "Calibration Proposal is already resolved")
       if (status === "ACCEPTED") this.#requireSamePages(proposal)
       this.#update(proposal, { status, updatedAt })
       if (status !== "CANCELLED" && status !== "CONFLICTED") return

@@ -5,13 +5,9 @@ import type {
   DeliveryCalibrationWorkspace,
   DeliveryReadiness,
 } from "@vantelo/contracts/calibration"
+import { isPendingProposal } from "@vantelo/contracts/isPendingProposal"
 
 type Item = DeliveryCalibrationWorkspace["queue"][number]
-
-const pending: ReadonlySet<CalibrationProposal["status"]> = new Set(["RUNNING", "READY", "PARTIAL", "CONFLICTED"])
-
-export const isPendingProposal = (proposal: Pick<CalibrationProposal, "status"> | undefined): boolean =>
-  proposal !== undefined && pending.has(proposal.status)
 
 type Issue = Pick<CalibrationQualityIssue, "id" | "pageId" | "severity" | "summaryKey">
 

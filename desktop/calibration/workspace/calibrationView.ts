@@ -6,7 +6,8 @@ import type {
   CalibrationQualityIssue,
   DeliveryCalibrationWorkspace,
 } from "@vantelo/contracts/calibration"
-import { buildCalibrationQueue, calculateDeliveryReadiness, isPendingProposal } from "./buildCalibrationQueue.ts"
+import { isPendingProposal } from "@vantelo/contracts/isPendingProposal"
+import { buildCalibrationQueue, calculateDeliveryReadiness } from "./buildCalibrationQueue.ts"
 import { calibrationIssueSummaryKey } from "./calibrationIssues.ts"
 import { pageCalibrationCapabilities, workspaceCalibrationCapabilities } from "./calibrationCapabilities.ts"
 import type { CalibrationSource } from "./CalibrationSource.ts"

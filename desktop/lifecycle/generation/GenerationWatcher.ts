@@ -2,6 +2,7 @@ import { setTimeout as pause } from "node:timers/promises"
 import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { QuickGenerationActivity } from "@vantelo/contracts/quickGeneration"
+import { isGoingOn } from "@vantelo/contracts/runOutlook"
 import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
 import { LastReply } from "../agent/LastReply.ts"
 import { ModelPatience } from "../agent/ModelPatience.ts"
@@ -21,7 +22,6 @@ import {
 } from "../agent/agentFailures.ts"
 import { knownFailure, VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
 import type { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
-import { isActive } from "./generationViews.ts"
 
 export interface WatchedGeneration {
   readonly projectId: string
@@ -235,7 +235,7 @@ export class GenerationWatcher {
   async #remind(): Promise<boolean> {
     const { remind, workflowRuns } = this.#options
     if (this.#isReminded || !this.#reply.lacksCall) return false
-    if (!isActive(await workflowRuns.reconcile(await this.#loadProject()))) return false
+    if (!isGoingOn(await workflowRuns.reconcile(await this.#loadProject()))) return false
     this.#isReminded = true
     this.#reply.forget()
     await remind()
@@ -268,7 +268,7 @@ export class GenerationWatcher {
     await this.#saveProgress()
     const project = await this.#loadProject()
     const activity = await this.#options.workflowRuns.reconcile(project)
-    if (!isActive(activity)) return
+    if (!isGoingOn(activity)) return
     const { words } = this.#reply
     if (words) return this.#fail("AGENT_DECLINED", words)
     await this.#fail("SESSION_DISCONNECTED", "Agent Session ended before terminal artifacts were committed")

@@ -15,6 +15,7 @@ import {
   type StartQuickGenerationRequest,
 } from "@vantelo/contracts/quickGeneration"
 import type { WorkflowSnapshot } from "@vantelo/contracts/workflowRun"
+import { isGoingOn } from "@vantelo/contracts/runOutlook"
 import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
 import { StaleRevision } from "../../storage/StaleRevision.ts"
 import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
@@ -36,7 +37,6 @@ import { agentTurns } from "../tools/agentTurns.ts"
 import { digestOf } from "./digest.ts"
 import { GenerationWatcher } from "./GenerationWatcher.ts"
 import type { GenerationRouteId, GenerationWorkflowRunAdapter, PlannedStep } from "./GenerationWorkflowRunAdapter.ts"
-import { isActive } from "./generationViews.ts"
 import { buildQuickGenerationPrompt } from "./quickGenerationPrompt.ts"
 import { KnownTools } from "./KnownTools.ts"
 import type { PlannedDecks } from "./PlannedDeck.ts"
@@ -139,7 +139,7 @@ export class QuickGenerationWorkflowService {
     // The page is shown all the same, and its next look tries again.
     await workflowRuns.settle(project).catch(() => {})
     const { activity, workflow, startable } = await this.#visibleStateOf(project)
-    const active = isActive(activity)
+    const active = isGoingOn(activity)
     const hasTools = startable && (await this.#tools.areExpected(project))
     return {
       projectId: project.id,
@@ -195,7 +195,7 @@ export class QuickGenerationWorkflowService {
     const project = await this.#requireProject(projectId)
     const { workflowRuns, sessions, work, onCancelRequested } = this.#options
     const isStarting = work.isUnderWay(projectId, "starting")
-    if (!isStarting && !isActive(await workflowRuns.load(project))) throw new Error("Quick generation is not running")
+    if (!isStarting && !isGoingOn(await workflowRuns.load(project))) throw new Error("Quick generation is not running")
     await this.#cancelRun(project)
     const { sessionId, projectPath } = project
     await Promise.all([work.stopAgent(projectId), sessionId && sessions.abort(sessionId, projectPath)])
@@ -217,7 +217,7 @@ export class QuickGenerationWorkflowService {
   /** The deck may be made, and only the agent's closing words missing. */
   async #cancelRun(project: ProjectSnapshot): Promise<void> {
     const { workflowRuns } = this.#options
-    if (isActive(await workflowRuns.reconcile(project))) await workflowRuns.requestCancel(project.id)
+    if (isGoingOn(await workflowRuns.reconcile(project))) await workflowRuns.requestCancel(project.id)
   }
 
   async #startTask({ projectId, projectRevision }: SeenProject, plan: Plan): Promise<QuickGenerationWorkspace> {
@@ -348,7 +348,7 @@ export class QuickGenerationWorkflowService {
     const project = await this.#requireProject(projectId)
     if (project.statusRevision !== projectRevision) throw new StaleRevision("Project revision changed")
     const { activity, startable } = await this.#stateOf(project)
-    if (isActive(activity)) throw new Error("Generation is already running")
+    if (isGoingOn(activity)) throw new Error("Generation is already running")
     if (!startable) throw new Error("Project state cannot start generation")
     if (!(await this.#tools.areThere(project))) throw new Error("Vantelo Agent tools are unavailable")
     return project
@@ -358,7 +358,7 @@ export class QuickGenerationWorkflowService {
     const { workflowRuns, pageOwner } = this.#options
     const activity = await workflowRuns.load(project)
     // Whatever has become of its last run or check: the agent may draw no page of it any more.
-    const isTakenOver = !isActive(activity) && (await pageOwner(project)) === "user"
+    const isTakenOver = !isGoingOn(activity) && (await pageOwner(project)) === "user"
     if (isTakenOver) return { activity: { state: "completed", completedToolCalls: 0 }, startable: false }
     const workflow = await workflowRuns.snapshot(project)
     return { activity, ...(workflow && { workflow }), startable: canStart(project, activity) }
@@ -385,7 +385,7 @@ export class QuickGenerationWorkflowService {
   /** A start takes a moment to have a run, and longer while the engine starts anew. */
   async #visibleStateOf(project: ProjectSnapshot): Promise<GenerationState> {
     const state = await this.#stateOf(project)
-    if (isActive(state.activity) || !this.#options.work.isUnderWay(project.id, "starting")) return state
+    if (isGoingOn(state.activity) || !this.#options.work.isUnderWay(project.id, "starting")) return state
     return { activity: { state: "running", step: "preparing", completedToolCalls: 0 }, startable: false }
   }
 
@@ -432,7 +432,7 @@ export class QuickGenerationWorkflowService {
 }
 
 const canStart = ({ status, latestExportId }: ProjectSnapshot, activity: QuickGenerationActivity) => {
-  if (isActive(activity)) return false
+  if (isGoingOn(activity)) return false
   // A deck that was checked and never exported can be finished too.
   if (status === "READY_FOR_REVIEW") return !latestExportId
   // A check or an export that could not even store its failure, since the disk was full, has left its project there.

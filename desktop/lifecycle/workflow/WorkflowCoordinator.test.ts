@@ -71,10 +71,10 @@ it("an automatic failure is tried again after longer and longer pauses, and in t
 })
 
 it.each([
-  ["MODEL_NETWORK_ERROR", "RETRYABLE_FAILED", { cancel: true, retry: true, resume: false, exportDiagnostics: false }],
-  ["RUNTIME_UNAVAILABLE", "BLOCKED", { cancel: true, retry: false, resume: true, exportDiagnostics: true }],
+  ["MODEL_NETWORK_ERROR", "RETRYABLE_FAILED", { cancel: false, retry: true, resume: false, exportDiagnostics: false }],
+  ["RUNTIME_UNAVAILABLE", "BLOCKED", { cancel: false, retry: false, resume: true, exportDiagnostics: false }],
   ["ARTIFACT_DIGEST_MISMATCH", "FAILED_FATAL", { cancel: false, retry: false, resume: false, exportDiagnostics: true }],
-  ["NOBODY_KNOWS_IT", "RETRYABLE_FAILED", { cancel: true, retry: true, resume: false, exportDiagnostics: false }],
+  ["NOBODY_KNOWS_IT", "RETRYABLE_FAILED", { cancel: false, retry: true, resume: false, exportDiagnostics: false }],
 ])("after %s the page shows %s and offers what leads out of it", async (failureCode, status, actions) => {
   using test = await stored()
   const step = { runId: test.runId, stepKey: "generate-page:P01", owner: "me" }

@@ -1,13 +1,14 @@
 import { For, onSettled, Show } from "solid-js"
 import type { JSX } from "@solidjs/web"
 import type { VanteloExportTask } from "@vantelo/contracts/export"
+import { isPendingProposal } from "@vantelo/contracts/isPendingProposal"
 import { fillText } from "../../localisation/fillText.ts"
 import { translateRecordKey, type TranslationKey } from "../../localisation/VanteloTranslator.ts"
 import { IconButton } from "../../session-ui/kit/IconButton.tsx"
 import { named } from "../../session-ui/kit/named.ts"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
 import { pageLocale } from "../shared/times.ts"
-import { exportFailure, isPendingProposal } from "./calibrationTexts.ts"
+import { exportFailure } from "./calibrationTexts.ts"
 import type { CalibrationView } from "./CalibrationView.ts"
 
 interface CalibrationHistoryPanelProps extends CalibrationView {

@@ -10,7 +10,7 @@ import { attachCalibrationWindowEvents } from "./attachCalibrationWindowEvents.t
 import { CalibrationCanvas } from "./CalibrationCanvas.tsx"
 import { CalibrationPanel } from "./CalibrationPanel.tsx"
 import { CalibrationStrip } from "./CalibrationStrip.tsx"
-import { isPendingProposal } from "./calibrationTexts.ts"
+import { isPendingProposal } from "@vantelo/contracts/isPendingProposal"
 import { CalibrationToolbar } from "./CalibrationToolbar.tsx"
 import type { CalibrationView } from "./CalibrationView.ts"
 import { createCalibration } from "./createCalibration.ts"

@@ -1,14 +1,9 @@
-import type { CalibrationProposal, DeliveryCalibrationWorkspace } from "@vantelo/contracts/calibration"
+import type { DeliveryCalibrationWorkspace } from "@vantelo/contracts/calibration"
 import { fillText } from "../../localisation/fillText.ts"
 import { translateRecordKey, type VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { exportObstacle } from "../shared/exportObstacle.ts"
 
 export type CalibrationPage = DeliveryCalibrationWorkspace["pages"][number]
-
-const pending: ReadonlySet<CalibrationProposal["status"]> = new Set(["RUNNING", "READY", "PARTIAL", "CONFLICTED"])
-
-export const isPendingProposal = (proposal: CalibrationProposal | undefined): boolean =>
-  proposal !== undefined && pending.has(proposal.status)
 
 /** Why an export has failed, as far as its user can do something about it. */
 export const exportFailure = (code: string | undefined) => (code === "WORDS_LOST" ? code : exportObstacle(code))

@@ -1,5 +1,6 @@
 import { createEffect, createMemo, createSignal, flush, Show, untrack } from "solid-js"
 import { QUICK_GENERATION_DEFAULT_PAGE_COUNT, type QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneration"
+import { isGoingOn } from "@vantelo/contracts/runOutlook"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { EmptyState } from "../../session-ui/kit/EmptyState.tsx"
 import { flag } from "../../session-ui/kit/flag.ts"
@@ -18,7 +19,6 @@ import { BriefSummary } from "./BriefSummary.tsx"
 import { GenerationStatus } from "./GenerationStatus.tsx"
 import {
   clampPageCount,
-  isQuickGenerationActive,
   persistedQuickGenerationPageCount,
   quickGenerationSettingsTarget,
   shownWorkflow,
@@ -93,7 +93,7 @@ export function QuickGeneratePage(props: QuickGeneratePageProps) {
 /** The page has three shapes: a form, a form below the reason why a run broke off, and the deck in the making. */
 const viewOf = (workspace: QuickGenerationWorkspace | undefined) => {
   if (!workspace) return "form"
-  if (isQuickGenerationActive(workspace) || workspace.activity.state === "completed") return "deck"
+  if (isGoingOn(workspace.activity) || workspace.activity.state === "completed") return "deck"
   return shownWorkflow(workspace) ? "recovery" : "form"
 }
 
@@ -114,7 +114,7 @@ function GenerationForm(props: GenerationFormProps) {
   const [actionError, setActionError] = createSignal(false)
   const { running: action, createAction } = createActions<"start" | "stop">()
   const busy = () => action() !== undefined
-  const running = createMemo(() => isQuickGenerationActive(props.workspace))
+  const running = createMemo(() => isGoingOn(props.workspace.activity))
   const settings = () => quickGenerationSettingsTarget(props.workspace, props.needsModel)
   const completed = () => props.workspace.activity.state === "completed"
   const workflow = () => shownWorkflow(props.workspace)

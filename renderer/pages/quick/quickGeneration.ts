@@ -8,11 +8,6 @@ import type { SettingsSection } from "../shared/SettingsRecoveryState.tsx"
 
 export const BRIEF_LIMIT = 4000
 
-const activeStates: ReadonlySet<string> = new Set(["running", "waiting-model", "retry-wait"])
-
-export const isQuickGenerationActive = ({ activity }: QuickGenerationWorkspace): boolean =>
-  activeStates.has(activity.state)
-
 /** Runs that broke off or wait explain themselves in a panel, which takes the place of the start button. */
 const explained: ReadonlySet<WorkflowSnapshot["status"]> = new Set([
   "WAITING_MODEL",
