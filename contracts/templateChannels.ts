@@ -3,6 +3,7 @@ import { channel } from "./channel.ts"
 import { trimmedText } from "./conventions.ts"
 import { apiVersionSchema, errorOf, failureOf, strictResponseOf } from "./envelope.ts"
 import { safeTemplateIdSchema, templateAssetKindSchema } from "./projectTemplate.ts"
+import { slidePictureSchema } from "./slidePictures.ts"
 import { templateAssetSchema, templateCatalogSnapshotSchema } from "./templateAsset.ts"
 import { userTemplateDraftSchema } from "./userTemplateDraft.ts"
 
@@ -108,6 +109,12 @@ export const vanteloUserTemplateDeleteResponseSchema = strictResponseOf(
   mutationFailure,
 )
 
+/** The pages that the agent has drawn for a template by now. */
+export const vanteloUserTemplatePicturesResponseSchema = strictResponseOf(
+  z.strictObject({ pages: z.array(slidePictureSchema) }),
+  mutationFailure,
+)
+
 export const VANTELO_TEMPLATE_IPC = {
   list: channel(
     "vantelo:template:list",
@@ -120,6 +127,12 @@ export const VANTELO_TEMPLATE_IPC = {
     () => vanteloTemplateDetailRequestSchema,
     () => vanteloTemplateDetailResponseSchema,
     ["INVALID_REQUEST", "TEMPLATE_NOT_FOUND", "TEMPLATE_CATALOG_FAILED"],
+  ),
+  pictures: channel(
+    "vantelo:template:pictures",
+    () => vanteloUserTemplateDraftRequestSchema,
+    () => vanteloUserTemplatePicturesResponseSchema,
+    mutationErrors,
   ),
   createDraft: channel(
     "vantelo:template:create-draft",

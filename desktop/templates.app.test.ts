@@ -104,6 +104,8 @@ test(
     await ask("vanteloTemplates.confirmBrief", { draftId, kind: "deck" })
     await silences[0]
     expect(drawn).toEqual([1, 2, 2, 3])
+    const { pages } = await ask("vanteloTemplates.pictures", draftId)
+    expect(pages.map(({ pageNumber }: { pageNumber: number }) => pageNumber)).toEqual([1, 2, 3])
 
     await using second = await first.killed()
     page = await second.page()

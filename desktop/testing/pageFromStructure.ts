@@ -43,7 +43,8 @@ export const pageFromStructure = (structure: string, canvas: Canvas, number: num
     `<defs>${definitions.map(textOf).join("")}</defs>`,
     ...forms.map((form, index) => formText(form, `form-${index + 1}`, scale)),
     holder("title", title, ["Title"], canvas),
-    holder("body", points, POINTS, canvas),
+    // Some slides say a single thing.
+    ...(lines.length === 1 ? [] : [holder("body", points, POINTS, canvas)]),
     "</svg>",
   ].join("\n")
 }

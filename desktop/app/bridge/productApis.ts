@@ -94,6 +94,7 @@ export const createVanteloTemplateCatalogApi = (ask: Ask) => {
   return {
     list: () => ask(templates.list, {}),
     detail: (templateId: string) => ask(templates.detail, { templateId }),
+    pictures: (draftId: string) => ask(templates.pictures, { draftId }),
     createDraft: given(templates.createDraft),
     confirmBrief: given(templates.confirmBrief),
     pause: (draftId: string) => ask(templates.pause, { draftId }),

@@ -1,4 +1,5 @@
 import type { TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
+import type { SlidePicture } from "@vantelo/contracts/slidePictures"
 import {
   type TemplateAsset,
   type TemplateCatalogSnapshot,
@@ -82,6 +83,10 @@ export class VanteloDesktopUserTemplateService {
     if (own) return own
     const shipped = await this.#options.systemCatalog?.listSystemTemplates()
     return shipped?.templates.find(({ id }) => id === templateId)
+  }
+
+  pictures(draftId: string): Promise<readonly SlidePicture[]> {
+    return this.#options.templates.pictures(draftId)
   }
 
   createDraft({ sourceName, ...files }: NewDraft): Promise<UserTemplateDraft> {

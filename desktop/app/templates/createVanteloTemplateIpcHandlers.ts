@@ -41,6 +41,9 @@ export const createVanteloTemplateIpcHandlers = (
       if (!template) throw new UserTemplateServiceError("TEMPLATE_NOT_FOUND", "Template not found")
       return { template }
     }),
+    pictures: answer(channels.pictures, "template.pictures", async ({ draftId }) => ({
+      pages: [...(await service.pictures(draftId))],
+    })),
     createDraft: answer(
       channels.createDraft,
       "template.createDraft",

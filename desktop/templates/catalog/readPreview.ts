@@ -25,8 +25,12 @@ export const readPreview = async (workspace: string): Promise<TemplateAssetPrevi
   const [name] = await templatePageNames(workspace)
   if (name === undefined) return undefined
   const path = join(workspace, "templates", name)
-  if ((await stat(path)).size > LARGEST_PREVIEW) return undefined
-  const svg = Buffer.from(await inlinePreviewAssets(workspace, await readFile(path, "utf8"), shrunk))
+  return (await stat(path)).size > LARGEST_PREVIEW ? undefined : previewOf(workspace, await readFile(path, "utf8"))
+}
+
+/** A page of the template in this folder, with its pictures. */
+export const previewOf = async (workspace: string, page: string): Promise<TemplateAssetPreview | undefined> => {
+  const svg = Buffer.from(await inlinePreviewAssets(workspace, page, shrunk))
   if (svg.length > LARGEST_PREVIEW) return undefined
   return { kind: "svg", dataUrl: `data:image/svg+xml;base64,${svg.toString("base64")}` }
 }

@@ -1,4 +1,5 @@
 import type { TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
+import type { SlidePicture } from "@vantelo/contracts/slidePictures"
 import type { UserTemplateAsset } from "@vantelo/contracts/templateAsset"
 import type { UserTemplateDraft, UserTemplateStatus } from "@vantelo/contracts/userTemplateDraft"
 import { readPreview } from "../catalog/readPreview.ts"
@@ -6,6 +7,7 @@ import { readTemplateDesign } from "../catalog/TemplateDesign.ts"
 import type { LocalUserTemplateFileStore } from "../library/LocalUserTemplateFileStore.ts"
 import type { Listing, SqliteUserTemplateRepository } from "../library/SqliteUserTemplateRepository.ts"
 import type { TemplateDraftRef, TemplateDraftRuntime } from "../TemplateDraftRuntime.ts"
+import { draftPictures } from "./draftPictures.ts"
 import * as drafts from "./templateDraft.ts"
 import type { VanteloUserTemplateAuthoringAdapter } from "./VanteloUserTemplateAuthoringAdapter.ts"
 import { notFound, taskActive, UserTemplateServiceError, wrongState } from "./UserTemplateServiceError.ts"
@@ -41,6 +43,11 @@ export class UserTemplateService {
     const { items, unreadable } = await this.#options.repository.listDrafts()
     const unfinished = items.filter(({ status }) => status !== "PUBLISHED")
     return { items: unfinished.map(drafts.normalizePersistedValidationWarnings), unreadable }
+  }
+
+  /** The pages of a template in the making, for people to see. */
+  async pictures(draftId: string): Promise<readonly SlidePicture[]> {
+    return draftPictures(await this.#options.files.resolveDraftWorkspace(draftId))
   }
 
   async createDraft({ templateId, sourcePath, logoPath, ...fields }: NewTemplate): Promise<UserTemplateDraft> {

@@ -1,6 +1,6 @@
-import { type Accessor, createEffect, createSignal } from "solid-js"
+import { type Accessor, createEffect, createSignal, untrack } from "solid-js"
 import type { SlidePicture } from "@vantelo/contracts/slidePictures"
-import type { VanteloWorkspaces } from "../../bridge/VanteloBridge.ts"
+import type { VanteloTemplates, VanteloWorkspaces } from "../../bridge/VanteloBridge.ts"
 import { requireData } from "./answers.ts"
 
 export type LoadSlidePictures = (projectId: string) => Promise<readonly SlidePicture[]>
@@ -9,6 +9,11 @@ export const loadSlidePicturesFrom =
   (workspaces: VanteloWorkspaces): LoadSlidePictures =>
   async (projectId) =>
     (await requireData(workspaces.loadSlidePictures(projectId))).slides
+
+export const loadTemplatePicturesFrom =
+  (templates: Pick<VanteloTemplates, "pictures">) =>
+  async (draftId: string): Promise<readonly SlidePicture[]> =>
+    (await requireData(templates.pictures(draftId))).pages
 
 /** The pictures of the finished slides by their numbers, read anew for each one that comes. */
 export const createSlidePictures = (
@@ -21,7 +26,7 @@ export const createSlidePictures = (
     const asked = ++question
     if (count === 0) return
     // Without pictures the numbers stay.
-    const answer = load()?.().catch(() => undefined)
+    const answer = untrack(() => load()?.().catch(() => undefined))
     void answer?.then((slides) => {
       if (slides && asked === question) setPictures(new Map(slides.map((slide) => [slide.pageNumber, slide.picture])))
     })
