@@ -64,6 +64,7 @@ export const commandBase = { projectId: identifierSchema, calibrationVersionId: 
 const command = <const Type extends string, Fields extends z.ZodRawShape>(type: Type, fields: Fields) =>
   z.strictObject({ type: z.literal(type), ...commandBase, ...fields })
 
+export type CommandOf<Type extends CalibrationCommand["type"]> = Extract<CalibrationCommand, { type: Type }>
 export type CalibrationCommand = z.infer<typeof calibrationCommandSchema>
 export const calibrationCommandSchema = z.discriminatedUnion("type", [
   z.strictObject({ type: z.literal("SET_FOCUS"), projectId: identifierSchema, focus: calibrationFocusSchema }),

@@ -15,7 +15,7 @@ import type { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalib
 import { pageRules, requireAllowed } from "../svg-edit/allowedChanges.ts"
 import type { LoadedSlide, LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
-import type { CalibrationVersionService } from "../workspace/CalibrationVersionService.ts"
+import type { CalibrationVersionService } from "../stores/CalibrationVersionService.ts"
 import { isDeckScope, requireInScope, riskOf, summaryOf } from "./slideEditScope.ts"
 import { requireSession, SlideEditTurns } from "./SlideEditTurns.ts"
 

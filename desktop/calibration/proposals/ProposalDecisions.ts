@@ -1,7 +1,7 @@
+import type { CommandOf } from "@vantelo/contracts/calibrationCommands"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
 import type { StoredProposal } from "../stores/CalibrationProposal.ts"
 import type { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
-import type { CommandOf } from "../workspace/CalibrationSource.ts"
 import type { DeckCalibrationProposalService } from "./DeckCalibrationProposalService.ts"
 import type { LocalCalibrationProposalService } from "./LocalCalibrationProposalService.ts"
 import { isDeckScope } from "./slideEditScope.ts"

@@ -7,7 +7,7 @@ import { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersist
 import { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
 import { LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
-import { CalibrationVersionService } from "../workspace/CalibrationVersionService.ts"
+import { CalibrationVersionService } from "../stores/CalibrationVersionService.ts"
 import { LocalCalibrationProposalService } from "./LocalCalibrationProposalService.ts"
 
 /** For the agent's tool, which works on the same database and folders from another process. */

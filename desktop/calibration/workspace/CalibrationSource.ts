@@ -3,7 +3,7 @@ import type {
   CalibrationProposal,
   DeliveryCalibrationWorkspace,
 } from "@vantelo/contracts/calibration"
-import type { CalibrationCommand, CalibrationTask } from "@vantelo/contracts/calibrationCommands"
+import type { CalibrationCommand, CalibrationTask, CommandOf } from "@vantelo/contracts/calibrationCommands"
 import type { ExportVersionSummary } from "@vantelo/contracts/export"
 import type { EditableSlideDocument, SlideImageResource } from "@vantelo/contracts/slideEditing"
 import type { WorkflowSnapshot } from "@vantelo/contracts/workflowRun"
@@ -11,8 +11,6 @@ import type { CalibrationVersion } from "../stores/CalibrationVersion.ts"
 import type { SlideDraft } from "../stores/SlideDraft.ts"
 import type { EvidenceBundle } from "../stores/SqliteCalibrationEvidencePersistence.ts"
 import type { CalibrationEvents } from "./projectCalibrationTimeline.ts"
-
-export type CommandOf<Type extends CalibrationCommand["type"]> = Extract<CalibrationCommand, { type: Type }>
 
 /** A page as it is with its draft. */
 export interface CalibrationSourcePage {

@@ -1,3 +1,4 @@
+import type { CommandOf } from "@vantelo/contracts/calibrationCommands"
 import type { CalibrationElementChange } from "@vantelo/contracts/calibrationCommands"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { SvgEditCommand } from "@vantelo/contracts/slideEditing"
@@ -8,8 +9,7 @@ import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPe
 import { pageRules, type PageRules, requireAllowed, requireUnlocked } from "../svg-edit/allowedChanges.ts"
 import type { LoadedSlide, LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
-import type { CommandOf } from "./CalibrationSource.ts"
-import type { CalibrationVersionService } from "./CalibrationVersionService.ts"
+import type { CalibrationVersionService } from "../stores/CalibrationVersionService.ts"
 import type { EditHistories } from "./EditHistories.ts"
 import { pastedText } from "./pastedText.ts"
 

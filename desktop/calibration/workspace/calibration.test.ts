@@ -17,7 +17,7 @@ import { createCalibrationProposals } from "../proposals/createCalibrationPropos
 import { LocalCalibrationContentStore } from "../stores/LocalCalibrationContentStore.ts"
 import { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
 import { failingRename } from "../stores/testing/failingRename.ts"
-import { CalibrationVersionService } from "./CalibrationVersionService.ts"
+import { CalibrationVersionService } from "../stores/CalibrationVersionService.ts"
 import { EditHistories } from "./EditHistories.ts"
 import { openCalibration } from "./testing/openCalibration.ts"
 

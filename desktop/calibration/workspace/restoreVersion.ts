@@ -1,9 +1,9 @@
+import type { CommandOf } from "@vantelo/contracts/calibrationCommands"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
 import { requireCurrent } from "../stores/CalibrationVersion.ts"
 import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
 import type { LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
-import type { CommandOf } from "./CalibrationSource.ts"
-import type { CalibrationVersionService } from "./CalibrationVersionService.ts"
+import type { CalibrationVersionService } from "../stores/CalibrationVersionService.ts"
 import type { EditHistories } from "./EditHistories.ts"
 
 interface Options {

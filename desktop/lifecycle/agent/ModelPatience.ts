@@ -3,7 +3,14 @@ import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
 import type { TurnLimits } from "../tools/agentTurns.ts"
 import { VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
 import { modelFailureCode } from "./agentFailures.ts"
-import type { SessionActivity } from "./TessaretSessionAdapter.ts"
+
+/** What the engine does with a session. */
+export interface SessionActivity {
+  /** Also while it waits for its model. */
+  readonly isWorking: boolean
+  /** Why the model doesn't answer, if it doesn't and is about to be asked again. */
+  readonly modelFailure?: string
+}
 
 /** Between two looks at a session, in milliseconds. */
 export const LOOK_INTERVAL = 10_000

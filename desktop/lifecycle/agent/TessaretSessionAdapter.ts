@@ -11,9 +11,9 @@ import { VANTELO_SESSION_PERMISSIONS } from "../tools/sessionPermissions.ts"
 import { stopSignal } from "../workflow/ProjectWork.ts"
 import { createSessionCompletionDeadline } from "./createSessionCompletionDeadline.ts"
 import { mapTessaretEvents } from "./mapTessaretEvents.ts"
-import { ModelPatience, untilImpatient } from "./ModelPatience.ts"
+import { ModelPatience, type SessionActivity, untilImpatient } from "./ModelPatience.ts"
 import { isUnheard } from "./onceHeard.ts"
-import { soon } from "./soon.ts"
+import { soon } from "../workflow/soon.ts"
 import { AgentSessionWithoutCallError, waitForSessionCompletion } from "./waitForSessionCompletion.ts"
 
 /** Both or neither of two fields. */
@@ -79,13 +79,6 @@ export interface PromptOptions {
 export interface AgentEventSubscription {
   readonly events: AsyncIterable<AgentSessionEvent>
   readonly close: () => void
-}
-
-export interface SessionActivity {
-  /** Also while it waits for its model. */
-  readonly isWorking: boolean
-  /** Why the model doesn't answer, if it doesn't and is about to be asked again. */
-  readonly modelFailure?: string
 }
 
 const PROJECT_KEY = "vantelo.projectId"

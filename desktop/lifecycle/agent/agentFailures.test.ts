@@ -1,5 +1,5 @@
 import { expect, it } from "vitest"
-import { classifyWorkflowFailure } from "../workflow/workflowFailure.ts"
+import { failedStep } from "../workflow/workflowFailure.ts"
 import { isRetryablePageFailure, modelFailureCode, sessionFailureCode } from "./agentFailures.ts"
 
 const failure = { type: "session.error", eventId: "e", sessionId: "s" } as const
@@ -18,7 +18,8 @@ it.each([
   ],
   ["anything else in the session", { ...failure, error: "?" }, "SESSION_DISCONNECTED"],
 ] as const)("%s leads the user to what can be done", (_, event, code) => {
-  expect(classifyWorkflowFailure(sessionFailureCode(event))).toMatchObject({ code, action: "RETRY_STEP" })
+  const failure = { failureCode: sessionFailureCode(event), message: "", failedAt: "" }
+  expect(failedStep(failure)).toMatchObject({ failureCode: code, resumeAction: "RETRY_STEP" })
 })
 
 it("a model that was given up tells whether it had too many requests", () => {

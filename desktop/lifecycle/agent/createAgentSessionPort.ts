@@ -1,6 +1,6 @@
 import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
 import { onceAnswered, onceHeard } from "./onceHeard.ts"
-import { soon } from "./soon.ts"
+import { soon } from "../workflow/soon.ts"
 import { type AgentEventSubscription, type ModelReference, TessaretSessionAdapter } from "./TessaretSessionAdapter.ts"
 
 export interface EngineConnection {

@@ -10,12 +10,12 @@ import type {
 } from "@vantelo/contracts/workflowRun"
 import type { SqliteWorkflowPersistence, StepFailure } from "../workflow/SqliteWorkflowPersistence.ts"
 import { addWorkflowLease } from "../workflow/VanteloWorkflowWorker.ts"
-import { classifyWorkflowFailure, workflowFailureStatus } from "../workflow/workflowFailure.ts"
+import { currentStepOf } from "../workflow/WorkflowCoordinator.ts"
+import { failedStep } from "../workflow/workflowFailure.ts"
 import { digestOf } from "./digest.ts"
 import {
   activityFromProject,
   activityFromRun,
-  currentStepOf,
   type GenerationProgress,
   progressOf,
   snapshotFromRun,
@@ -192,20 +192,16 @@ export class GenerationWorkflowRunAdapter {
     const active = step && (await this.#active(projectId))
     this.#unstoredFailures.delete(projectId)
     if (!step || !active) return undefined
-    const policy = classifyWorkflowFailure(failureCode)
-    const failure: StepFailure = {
-      ...this.#owned(step),
-      status: workflowFailureStatus(policy, undefined),
-      failureCode: policy.code,
-      failureClass: policy.failureClass,
-      resumeAction: policy.automatic ? "RETRY_STEP" : policy.action,
-      failureMessage: message,
-      failedAt: at,
-    }
+    const failure = { ...this.#owned(step), ...failedStep({ failureCode, message, failedAt: at }) }
     this.#unstoredFailures.set(projectId, failure)
     const failed = await this.#persistence.failStep(failure)
     this.#unstoredFailures.delete(projectId)
-    this.#tell({ kind: "run-failed", ...identityOf(active.run), stepKey: step.stepKey, failureCode: policy.code })
+    this.#tell({
+      kind: "run-failed",
+      ...identityOf(active.run),
+      stepKey: step.stepKey,
+      failureCode: failure.failureCode,
+    })
     return failed
   }
 

@@ -7,7 +7,7 @@ import type {
   WorkflowStepRecord,
 } from "@vantelo/contracts/workflowRun"
 import type { StepFailure } from "../workflow/SqliteWorkflowPersistence.ts"
-import { workflowSnapshot } from "../workflow/WorkflowCoordinator.ts"
+import { currentStepOf, workflowSnapshot } from "../workflow/WorkflowCoordinator.ts"
 
 /** A stored run as the pages of a generation show it. */
 
@@ -54,9 +54,6 @@ const activitySteps: Readonly<Record<string, ActivityStep>> = {
   "verify-terminal-artifacts": "finalizing",
   postflight: "finalizing",
 }
-
-export const currentStepOf = ({ run, steps }: WorkflowRunWithSteps): WorkflowStepRecord | undefined =>
-  steps.find(({ stepKey }) => stepKey === run.currentStepKey)
 
 /** The run as it will be once the failure of its step in hand is stored. */
 export const withFailure = (

@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from "node:async_hooks"
-import { soon } from "../agent/soon.ts"
+import { soon } from "./soon.ts"
 
 /** What can be under way for a project, also while nothing of it is stored yet. */
 export type Task = "changing" | "planning" | "starting" | "drawing" | "editing" | "checking" | "exporting"

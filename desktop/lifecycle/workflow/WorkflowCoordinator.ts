@@ -8,7 +8,7 @@ import {
   type WorkflowStepRecord,
 } from "@vantelo/contracts/workflowRun"
 import type { OwnedStep, SqliteWorkflowPersistence } from "./SqliteWorkflowPersistence.ts"
-import { classifyWorkflowFailure, workflowFailureStatus, workflowRetryDelayMs } from "./workflowFailure.ts"
+import { type FailedAttempt, failedStep } from "./workflowFailure.ts"
 
 export type WorkflowStore = Pick<SqliteWorkflowPersistence, "createRun" | "failStep">
 
@@ -18,14 +18,6 @@ export type WorkflowDecision =
   | { readonly kind: "COMPLETE" }
   | { readonly kind: "WAIT"; readonly reason: "USER_ACTION" | "LEASE_ACTIVE" | "RETRY_DELAY" }
   | { readonly kind: "CLAIM"; readonly stepKey: string }
-
-export interface FailedAttempt extends OwnedStep {
-  /** The step's attempt when it was claimed. */
-  readonly attempt: number
-  readonly failureCode: string
-  readonly message: string
-  readonly failedAt: string
-}
 
 const routes: Readonly<Record<string, number>> = {
   "quick-generation": 1,
@@ -63,19 +55,8 @@ export class WorkflowCoordinator {
     return workflowSnapshot(workflowRunWithStepsSchema.parse(state))
   }
 
-  async fail({ attempt, failureCode, message, failedAt, ...step }: FailedAttempt): Promise<WorkflowRunWithSteps> {
-    const policy = classifyWorkflowFailure(failureCode)
-    const delay = policy.automatic ? workflowRetryDelayMs(attempt) : undefined
-    return this.#store.failStep({
-      ...step,
-      status: workflowFailureStatus(policy, delay),
-      failureCode: policy.code,
-      failureClass: policy.failureClass,
-      resumeAction: policy.automatic && delay === undefined ? "RETRY_STEP" : policy.action,
-      failureMessage: message,
-      ...(delay !== undefined && { nextRetryAt: new Date(Date.parse(failedAt) + delay).toISOString() }),
-      failedAt,
-    })
+  async fail({ runId, stepKey, owner, ...attempt }: OwnedStep & FailedAttempt): Promise<WorkflowRunWithSteps> {
+    return this.#store.failStep({ runId, stepKey, owner, ...failedStep(attempt) })
   }
 }
 
@@ -97,9 +78,13 @@ const reasonToWait = (run: WorkflowRunRecord, step: WorkflowStepRecord, now: str
   return step.status === "BLOCKED" || step.status === "FAILED_FATAL" ? "USER_ACTION" : undefined
 }
 
+export const currentStepOf = ({ run, steps }: WorkflowRunWithSteps): WorkflowStepRecord | undefined =>
+  steps.find(({ stepKey }) => stepKey === run.currentStepKey)
+
 /** The run as its page shows it. */
-export const workflowSnapshot = ({ run, steps }: WorkflowRunWithSteps): WorkflowSnapshot => {
-  const current = steps.find(({ stepKey }) => stepKey === run.currentStepKey)
+export const workflowSnapshot = (state: WorkflowRunWithSteps): WorkflowSnapshot => {
+  const { run, steps } = state
+  const current = currentStepOf(state)
   const pages = steps.filter(({ stepType }) => stepType === "generate-page")
   return {
     schemaVersion: 1,

@@ -1,14 +1,5 @@
 import type { WorkflowFailureClass, WorkflowResumeAction } from "@vantelo/contracts/workflowRun"
-import type { StepFailureStatus } from "./SqliteWorkflowPersistence.ts"
-
-/** What a failure means for its step, and what brings it forward. */
-export interface WorkflowFailurePolicy {
-  readonly code: string
-  readonly failureClass: WorkflowFailureClass
-  readonly action: WorkflowResumeAction
-  /** Whether the step is tried again without the user. */
-  readonly automatic: boolean
-}
+import type { OwnedStep, StepFailure, StepFailureStatus } from "./SqliteWorkflowPersistence.ts"
 
 type Rule = readonly [WorkflowFailureClass, WorkflowResumeAction, automatic?: boolean]
 
@@ -36,17 +27,8 @@ const rules: Readonly<Record<string, Rule>> = {
   DOCUMENT_UNREADABLE: ["INPUT_INVALID", "RETRY_STEP"],
 }
 
-/** A code that nobody knows has no text for the user either, and counts as an internal error. */
-export const classifyWorkflowFailure = (failureCode: string): WorkflowFailurePolicy => {
-  const code = Object.hasOwn(rules, failureCode) ? failureCode : "INTERNAL_ERROR"
-  const [failureClass, action, automatic = false] = rules[code] as Rule
-  return { code, failureClass, action, automatic }
-}
-
+/** How long each automatic retry waits, in milliseconds. After the last one its user has to want another. */
 const retryDelays = [5_000, 30_000, 120_000] as const
-
-/** How long the automatic retry after this attempt waits, in milliseconds. Nothing when there have been enough. */
-export const workflowRetryDelayMs = (attempt: number): number | undefined => retryDelays[attempt - 1]
 
 const statusOf: Readonly<Record<WorkflowFailureClass, StepFailureStatus>> = {
   TRANSIENT: "FAILED_FATAL",
@@ -57,10 +39,30 @@ const statusOf: Readonly<Record<WorkflowFailureClass, StepFailureStatus>> = {
   INTERNAL: "FAILED_FATAL",
 }
 
-export const workflowFailureStatus = (
-  { automatic, failureClass }: WorkflowFailurePolicy,
-  delay: number | undefined,
-): StepFailureStatus => {
-  if (automatic) return delay === undefined ? "RETRYABLE_FAILED" : "RETRY_WAIT"
-  return statusOf[failureClass]
+export interface FailedAttempt {
+  readonly failureCode: string
+  readonly message: string
+  readonly failedAt: string
+  /** Its number, where nobody but the workflow worker tries again. */
+  readonly attempt?: number
+}
+
+/**
+ * What a failure means for its step, and what brings it forward. A code that nobody knows has no text for the user either,
+ * and counts as an internal error.
+ */
+export const failedStep = ({
+  failureCode: told,
+  message: failureMessage,
+  failedAt,
+  attempt = Infinity,
+}: FailedAttempt): Omit<StepFailure, keyof OwnedStep> => {
+  const failureCode = Object.hasOwn(rules, told) ? told : "INTERNAL_ERROR"
+  const [failureClass, resumeAction, isTransient = false] = rules[failureCode] as Rule
+  const failure = { failureCode, failureClass, failureMessage, failedAt }
+  if (!isTransient) return { ...failure, status: statusOf[failureClass], resumeAction }
+  const delay = retryDelays[attempt - 1]
+  if (delay === undefined) return { ...failure, status: "RETRYABLE_FAILED", resumeAction: "RETRY_STEP" }
+  const nextRetryAt = new Date(Date.parse(failedAt) + delay).toISOString()
+  return { ...failure, status: "RETRY_WAIT", resumeAction, nextRetryAt }
 }

@@ -7,8 +7,7 @@ import type {
 } from "@vantelo/contracts/workflowRun"
 import type { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
 import { addWorkflowLease } from "../../lifecycle/workflow/VanteloWorkflowWorker.ts"
-import { WorkflowCoordinator } from "../../lifecycle/workflow/WorkflowCoordinator.ts"
-import { classifyWorkflowFailure, workflowFailureStatus } from "../../lifecycle/workflow/workflowFailure.ts"
+import { currentStepOf, WorkflowCoordinator } from "../../lifecycle/workflow/WorkflowCoordinator.ts"
 import { StaleRevision } from "../../storage/StaleRevision.ts"
 import {
   buildNativeFillRoute,
@@ -147,19 +146,10 @@ export class NativeFillWorkflowRun {
     await this.#persistence.saveProgress({ ...this.#owned(step), progress, now: this.#now() })
   }
 
-  async fail(projectId: string, failureCode: string, failureMessage: string): Promise<void> {
+  async fail(projectId: string, failureCode: string, message: string): Promise<void> {
     const step = currentStepOf(await this.#requireActive(projectId))
     if (step?.status !== "RUNNING") return
-    const policy = classifyWorkflowFailure(failureCode)
-    await this.#persistence.failStep({
-      ...this.#owned(step),
-      status: workflowFailureStatus(policy, undefined),
-      failureCode: policy.code,
-      failureClass: policy.failureClass,
-      resumeAction: policy.action,
-      failureMessage,
-      failedAt: this.#now(),
-    })
+    await this.#coordinator.fail({ ...this.#owned(step), failureCode, message, failedAt: this.#now() })
   }
 
   /** Gives up the step of an application that has ended. What waits for its user goes on waiting. */
@@ -223,9 +213,6 @@ const activityStates: Readonly<Record<WorkflowRunStatus, NativeFillActivity["sta
   COMPLETED: "completed",
   CANCELLED: "cancelled",
 }
-
-const currentStepOf = ({ run, steps }: WorkflowRunWithSteps): WorkflowStepRecord | undefined =>
-  steps.find(({ stepKey }) => stepKey === run.currentStepKey)
 
 const isWaiting = (step: WorkflowStepRecord | undefined): step is WorkflowStepRecord =>
   step?.stepKey === GATE && step.status === "WAITING_USER"

@@ -1,7 +1,7 @@
 import type { ProjectSnapshot, ProjectStatus, WorkflowType } from "@vantelo/contracts/project"
 import type { WorkflowRunStatus, WorkflowRunWithSteps } from "@vantelo/contracts/workflowRun"
 import type { LocalGeneratedPages } from "../../storage/pages/LocalGeneratedPages.ts"
-import { generationRoutes } from "../generation/GenerationWorkflowRunAdapter.ts"
+import { generationRoutes } from "./GenerationWorkflowRunAdapter.ts"
 import type { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
 
 /**

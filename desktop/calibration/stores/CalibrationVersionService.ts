@@ -7,10 +7,10 @@ import {
   type NewCalibrationVersion,
   requireCurrent,
   type VersionPage,
-} from "../stores/CalibrationVersion.ts"
-import type { LocalCalibrationContentStore } from "../stores/LocalCalibrationContentStore.ts"
-import type { SlideDraft } from "../stores/SlideDraft.ts"
-import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
+} from "./CalibrationVersion.ts"
+import type { LocalCalibrationContentStore } from "./LocalCalibrationContentStore.ts"
+import type { SlideDraft } from "./SlideDraft.ts"
+import type { SqliteCalibrationPersistence } from "./SqliteCalibrationPersistence.ts"
 
 interface Deck {
   readonly projectId: string

@@ -1,8 +1,8 @@
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { WorkflowRunWithSteps } from "@vantelo/contracts/workflowRun"
-import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
-import type { ProjectWork } from "./ProjectWork.ts"
-import type { SqliteWorkflowPersistence } from "./SqliteWorkflowPersistence.ts"
+import type { AgentSessionPort } from "./createAgentSessionPort.ts"
+import type { ProjectWork } from "../workflow/ProjectWork.ts"
+import type { SqliteWorkflowPersistence } from "../workflow/SqliteWorkflowPersistence.ts"
 
 export interface RunCanceller {
   readonly workflows: Pick<SqliteWorkflowPersistence, "requestCancel" | "completeCancellation">
