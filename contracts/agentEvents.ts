@@ -32,6 +32,8 @@ export const agentSessionEventSchema = z.discriminatedUnion("type", [
     permission: engineText,
     resources: z.array(z.string()),
   }),
+  /** The model has failed, and the engine will ask it again. */
+  z.object({ type: z.literal("session.retrying"), ...inSession }),
   z.object({ type: z.literal("session.idle"), ...inSession }),
   z.object({ type: z.literal("session.compacted"), ...inSession }),
   z.object({
@@ -51,7 +53,7 @@ export const agentThinkingEventSchema = z.strictObject({
   schemaVersion: z.literal(1),
   projectId: engineText,
   sessionId: engineText,
-  phase: z.enum(["session", "reasoning", "tool", "answering", "done", "failed"]),
+  phase: z.enum(["session", "waiting", "reasoning", "tool", "answering", "done", "failed"]),
   tool: engineText.optional(),
   progress: progress.optional(),
   /** All characters streamed so far. Pages pace themselves by it and never show it. */

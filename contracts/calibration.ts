@@ -317,6 +317,8 @@ const activity = z.strictObject({
     .optional(),
   /** Why the agent has done nothing, as it says itself. */
   words: trimmedText(1, 1000).optional(),
+  /** What has to be mended before another try. */
+  obstacle: z.enum(["MODEL_REFUSED", "MODEL_NETWORK_ERROR", "DISK_FULL"]).optional(),
   resultSummary: trimmedText(1, 1000).optional(),
 })
 

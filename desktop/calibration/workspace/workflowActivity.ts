@@ -30,6 +30,8 @@ const stepView = ({ stepKey, stepType, status }: WorkflowStepRecord): Step => ({
   }),
 })
 
+const obstacles = ["MODEL_REFUSED", "MODEL_NETWORK_ERROR", "DISK_FULL"] as const
+
 /** How far the agent is with what the user asked for. */
 export const workflowActivity = (
   { run, steps: rows }: WorkflowRunWithSteps,
@@ -41,6 +43,7 @@ export const workflowActivity = (
     run.status === "COMPLETED" && (proposal?.status === "PARTIAL" || proposal?.status === "CONFLICTED")
   const isFailed = isUnfinished || steps.some(({ state }) => state === "FAILED")
   const declined = rows.find(({ failureCode }) => failureCode === "AGENT_DECLINED")
+  const obstacle = obstacles.find((code) => rows.some(({ failureCode }) => failureCode === code))
   const isCancelled = run.cancelRequestedAt !== undefined || run.status === "CANCELLED"
   const ended = run.status === "COMPLETED" ? "COMPLETED" : "RUNNING"
   const status = isFailed ? "FAILED" : ended
@@ -55,6 +58,7 @@ export const workflowActivity = (
     ...(proposal && { scope: proposal.scope }),
     steps,
     ...(declined?.failureMessage && { words: declined.failureMessage }),
+    ...(obstacle && { obstacle }),
     ...(proposal?.summary && { resultSummary: proposal.summary.slice(0, 1000) }),
   }
 }

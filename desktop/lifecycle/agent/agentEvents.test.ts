@@ -53,6 +53,14 @@ describe("the engine's events", () => {
       ],
     ],
     [
+      "a model that fails is asked again",
+      [
+        { type: "session.status", properties: { sessionID, status: { type: "busy" } } },
+        { type: "session.status", properties: { sessionID, status: { type: "retry", attempt: 1 } } },
+      ],
+      [{ type: "session.retrying", sessionId }],
+    ],
+    [
       "what the product has no use for is left out",
       [{ type: "server.heartbeat" }, { type: "session.status" }, part({ type: "step-finish" }), { type: "toString" }],
       [],

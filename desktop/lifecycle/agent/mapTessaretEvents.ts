@@ -14,6 +14,8 @@ type PartTypes = Map<string, string>
 
 const inSession = z.object({ sessionID: name })
 
+const retryingSchema = z.object({ sessionID: name, status: z.object({ type: z.literal("retry") }) })
+
 const deltaSchema = z.object({ sessionID: name, partID: z.string().optional(), field: z.string(), delta: z.string() })
 
 const partSchema = z.object({
@@ -99,6 +101,10 @@ const mappings: Readonly<Record<string, Mapping>> = {
   "session.created": plain("session.created"),
   "session.idle": plain("session.idle"),
   "session.compacted": plain("session.compacted"),
+  "session.status": (properties) => {
+    const { data } = retryingSchema.safeParse(properties)
+    return data && { type: "session.retrying", sessionId: data.sessionID }
+  },
   "message.part.delta": mapTextDelta,
   "message.part.updated": mapPartUpdate,
   "permission.asked": (properties) => {

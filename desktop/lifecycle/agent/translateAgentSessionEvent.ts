@@ -46,6 +46,8 @@ export const translateAgentSessionEvent = (
   switch (event.type) {
     case "session.created":
       return emit("session")
+    case "session.retrying":
+      return emit("waiting")
     case "text.delta": {
       const chars = state.chars + event.text.length
       return emit("answering", { chars, lastPushAt: now }, { chars })

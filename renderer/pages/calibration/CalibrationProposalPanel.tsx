@@ -63,10 +63,15 @@ export function CalibrationProposalPanel(props: CalibrationProposalPanelProps) {
 }
 
 function GivenUp(props: CalibrationView) {
+  const obstacle = () => props.workspace.activity?.obstacle
   return (
     <Show
       when={props.workspace.activity?.words}
-      fallback={<Notice tone="danger">{props.t("calibration.proposal.givenUp")}</Notice>}
+      fallback={
+        <Notice tone="danger">
+          {props.t(obstacle() ? `workflow.failure.${obstacle()!}` : "calibration.proposal.givenUp")}
+        </Notice>
+      }
     >
       {(words) => (
         <Notice tone="danger">

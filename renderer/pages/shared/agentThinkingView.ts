@@ -18,6 +18,7 @@ interface ThinkingView {
 export const agentThinkingView = ({ phase, tool = "", text }: AgentThinkingSignal): ThinkingView => {
   const textKey = Object.hasOwn(TOOL_TEXT_KEYS, tool) ? TOOL_TEXT_KEYS[tool] : undefined
   if (phase === "tool") return { labelKey: "agentThinking.executing", textKey: textKey ?? "agentThinking.tool.generic" }
+  if (phase === "waiting") return { labelKey: "agentThinking.waiting", textKey: "agentThinking.waiting.text" }
   if (phase === "session") return { labelKey: "agentThinking.session" }
   return { labelKey: "agentThinking.thinking", ...(text && { text }) }
 }
