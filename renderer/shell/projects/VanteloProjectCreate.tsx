@@ -1,4 +1,4 @@
-import { onSettled, Show, untrack } from "solid-js"
+import { onSettled, Show } from "solid-js"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { flag, marked } from "../../session-ui/kit/flag.ts"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
@@ -38,7 +38,7 @@ export function VanteloProjectCreate(props: ProjectCreateProps) {
         <Show when={!choosing()}>
           <TemplateChoice form={form} t={props.t} />
         </Show>
-        <NameField form={form} t={props.t} focused={!choosing()} />
+        <NameField form={form} t={props.t} />
         <Show when={form.failed()}>
           <Notice tone="danger">{props.t("shell.create.error")}</Notice>
         </Show>
@@ -53,11 +53,10 @@ interface PartProps {
   readonly t: VanteloTranslator
 }
 
-function NameField(props: PartProps & { readonly focused: boolean }) {
+function NameField(props: PartProps) {
   let field!: HTMLInputElement
-  onSettled(() => {
-    if (untrack(() => props.focused)) field.focus()
-  })
+  // Most people take the route that is chosen already, and only type a name.
+  onSettled(() => field.focus({ preventScroll: true }))
   return (
     <label class="field">
       <span class="field__label">{props.t("shell.create.name")}</span>
