@@ -33,7 +33,7 @@ export default defineConfig({
           env,
           include: rooms.map((room) => `${room}/**/*.app.test.ts`),
           // After all others and few at a time, since each file starts the whole application.
-          maxWorkers: 3,
+          maxWorkers: 4,
           sequence: { groupOrder: 1 },
           testTimeout: 90_000,
           hookTimeout: 90_000,

@@ -53,30 +53,37 @@ const killEngine = () => {
 }
 
 test("no request reaches the model after a deck was stopped, however soon", async () => {
-  for (const delay of [0, 5, 20, 50, 100, 200, 400, 800, 1_400, 2_000]) {
-    const name = `Stopped after ${delay} ms`
-    const { projectId, started } = await begin(name)
-    await pause(delay)
-    expect(await ask("vanteloWorkspaces.stopQuickGeneration", { projectId })).toMatchObject({ ok: true })
+  const rest = async (name: string, { projectId, started }: Awaited<ReturnType<typeof begin>>) => {
     await isQuiet(name)
     await started
     const { quick } = (await ask("vanteloWorkspaces.loadQuickGeneration", projectId)).data
     expect(quick.capabilities).toMatchObject({ start: { available: true }, stop: { available: false } })
   }
+  const stopped: Array<Promise<void>> = []
+  for (const delay of [0, 5, 20, 50, 100, 200, 400, 800, 1_400, 2_000]) {
+    const name = `Stopped after ${delay} ms`
+    const deck = await begin(name)
+    await pause(delay)
+    const { projectId } = deck
+    expect(await ask("vanteloWorkspaces.stopQuickGeneration", { projectId })).toMatchObject({ ok: true })
+    stopped.push(rest(name, deck))
+  }
+  await Promise.all(stopped)
 }, 120_000)
 
 test("nor after it was stopped or deleted while the engine starts anew", async () => {
-  for (const [call, input] of [
-    ["vanteloWorkspaces.stopQuickGeneration", (projectId: string) => ({ projectId })],
-    ["vanteloProjects.deleteProject", (projectId: string) => projectId],
-  ] as const) {
-    killEngine()
+  const end = async (call: string, input: (projectId: string) => object | string) => {
     const { projectId, started } = await begin(`Ended by ${call}`)
     await pause(50)
     expect(await ask(call, input(projectId))).toMatchObject({ ok: true })
     await isQuiet(`Ended by ${call}`, 8_000)
     await started
   }
+  killEngine()
+  await Promise.all([
+    end("vanteloWorkspaces.stopQuickGeneration", (projectId) => ({ projectId })),
+    end("vanteloProjects.deleteProject", (projectId) => projectId),
+  ])
 }, 120_000)
 
 test("whoever presses Stop in the window has a deck that rests, and goes on with it later", async () => {
