@@ -4,7 +4,7 @@ import { readFileSync, writeFileSync } from "node:fs"
 import { createServer } from "node:http"
 import { join } from "node:path"
 import { promisify } from "node:util"
-import { expect, it } from "vitest"
+import { expect, it, vi } from "vitest"
 import { processesWith } from "../../../desktop/testing/processesWith.ts"
 import { temporaryFolder } from "../../../desktop/testing/temporaryFolder.ts"
 import { asks, call } from "../../testing/answers.ts"
@@ -45,7 +45,7 @@ const ask = async (url: string, password: string, body?: unknown) => {
 
 const other = { TESSARET_CONFIG_CONTENT: `{ "username": "other" }` }
 
-it("one service runs for all who start it, and takes new settings when they start it again", async () => {
+it.concurrent("one service runs for all who start it, and takes new settings when they start it again", async () => {
   await using engine = openProgram()
   expect(await engine.run("service status")).toBe("stopped")
   const [one, two] = await Promise.all([engine.run("service start"), engine.run("service start")])
@@ -58,12 +58,12 @@ it("one service runs for all who start it, and takes new settings when they star
   expect(await engine.run("service get password")).not.toBe(password)
 }, 120_000)
 
-it("a record whose port and process id belong to others by now leads to a new service", async () => {
+it.concurrent("a record whose port and process id belong to others by now leads to a new service", async () => {
   await using engine = openProgram()
   const old = await engine.run("service start")
   const record = readFileSync(engine.record, "utf8")
   process.kill(engine.pid(), "SIGKILL")
-  await expect.poll(() => engine.run("service status")).toBe("stopped")
+  await vi.waitFor(async () => expect(await engine.run("service status")).toBe("stopped"), 20_000)
   const heard: unknown[] = []
   const other = createServer((request, response) => response.end(`{ "request": ${heard.push(request.url)} }`))
   await once(other.listen(Number(new URL(old).port), "127.0.0.1"), "listening")
@@ -81,26 +81,25 @@ it("a record whose port and process id belong to others by now leads to a new se
   }
 }, 120_000)
 
-it("a service whose record was damaged is found again, and one that was replaced ends", async () => {
+it.concurrent("a service whose record was damaged is found again, and one that was replaced ends", async () => {
   await using engine = openProgram()
   const url = await engine.run("service start")
   const pid = engine.pid()
   writeFileSync(engine.record, "{")
-  await expect.poll(() => engine.run("service status"), { timeout: 20_000 }).toBe(`running ${url}`)
+  await vi.waitFor(async () => expect(await engine.run("service status")).toBe(`running ${url}`), 20_000)
   writeFileSync(engine.record, "null")
   const next = await engine.run("service start")
   expect(next).not.toBe(url)
-  await expect.poll(() => processesWith(engine.folder).map(Number.parseFloat), { timeout: 20_000 }).not.toContain(pid)
+  await vi.waitFor(() => expect(processesWith(engine.folder).map(Number.parseFloat)).not.toContain(pid), 20_000)
   expect(await engine.run("service status")).toBe(`running ${next}`)
 }, 120_000)
 
-it.each([
-  ["/session", "prompt_async", { parts: [{ type: "text", text: "wait" }] }],
-  ["/api/session", "prompt", { prompt: { text: "wait" } }],
+it.concurrent.each([
+  ["/session", "prompt_async", { parts: [{ type: "text", text: "wait" }] }, "sleep 86317"],
+  ["/api/session", "prompt", { prompt: { text: "wait" } }, "sleep 86318"],
 ])(
   "an agent of %s keeps its service, whose commands end when it is killed",
-  async (sessions, task, prompt) => {
-    const command = "sleep 86317"
+  async (sessions, task, prompt, command) => {
     await using model = await ScriptedModel.open([[asks("wait"), [call("bash", { command, description: "Waits" })]]])
     const options = { baseURL: model.baseURL, apiKey: "key" }
     const provider = { tests: { npm: "@ai-sdk/openai-compatible", options, models: { scripted: {} } } }
@@ -111,7 +110,7 @@ it.each([
     const address = (path: string) => `${url}${path}?directory=${encodeURIComponent(engine.folder)}`
     const { id, data } = await ask(address(sessions), password, { location: { directory: engine.folder } })
     await ask(address(`${sessions}/${id ?? data?.id}/${task}`), password, prompt)
-    await expect.poll(() => processesWith(command).length, { timeout: 30_000 }).toBeGreaterThan(0)
+    await vi.waitFor(() => expect(processesWith(command)).not.toEqual([]), 30_000)
     expect(await engine.run("service status", other)).toBe(`running ${url}`)
     expect(await engine.run("service start", other)).toBe(url)
 
