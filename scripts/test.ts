@@ -1,7 +1,7 @@
 /**
  * The whole check: types, lint, format and every test, side by side. With words, only the tests whose path holds one.
  */
-import { checks } from "./check.ts"
+import { checksWith } from "./check.ts"
 import { buildEngine, buildPages, buildSessionPage } from "./pages.ts"
 import { prepareRun } from "./prepareRun.ts"
 import { run, runTogether, type Step } from "./step.ts"
@@ -31,5 +31,5 @@ await Promise.all([buildEngine(), buildPages(), buildSessionPage()])
 const passed =
   words.length > 0
     ? await run({ name: "tests", command: ["vitest", "run", ...words] })
-    : await runTogether([...checks, skillPack, application], code)
+    : await runTogether([...checksWith(1), skillPack, application], code)
 process.exit(passed ? 0 : 1)
