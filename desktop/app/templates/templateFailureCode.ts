@@ -7,7 +7,7 @@ const messagesOf = (failure: unknown): readonly string[] =>
 /** The end of what the skill pack says, and not of what is said whenever it can't be asked. */
 const unreadable = "template analysis failed"
 const source = ["template analysis did not find any slides", "template source must be"]
-const timeout = ["tessaret session was inactive for", "tessaret session exceeded", "the model did not answer"]
+const timeout = ["the model did not answer"]
 
 /** What people hear of a step that failed. The reason may lie below failures that only pass it on. */
 export const templateFailureCode = (status: UserTemplateStatus, failure: unknown): string => {

@@ -130,9 +130,7 @@ it("an awaited prompt is over when its tool is through, and is stopped in the en
   expect(aborted).toEqual([])
   end = tool({ status: "error", error: "no room" })
   await expect(save()).rejects.toThrow("terminal Tool failed: vantelo_save_page: no room")
-  end = ""
-  await expect(save({ timeoutMs: 50 })).rejects.toThrow("exceeded 50 ms")
-  expect(aborted).toEqual(["ses_1", "ses_1"])
+  expect(aborted).toEqual(["ses_1"])
 })
 
 it("a model that only talks is asked for its call once more, and then its words are the answer", async () => {

@@ -9,7 +9,6 @@ import type { TurnLimits } from "../tools/agentTurns.ts"
 import { MISSING_CALL } from "../tools/missingCall.ts"
 import { VANTELO_SESSION_PERMISSIONS } from "../tools/sessionPermissions.ts"
 import { stopSignal } from "../workflow/ProjectWork.ts"
-import { createSessionCompletionDeadline } from "./createSessionCompletionDeadline.ts"
 import { mapTessaretEvents } from "./mapTessaretEvents.ts"
 import { ModelPatience, type SessionActivity, untilImpatient } from "./ModelPatience.ts"
 import { isUnheard } from "./onceHeard.ts"
@@ -67,9 +66,6 @@ export interface PromptOptions {
   /** Has the call return when the turn is over, and fail when it failed. */
   readonly awaitCompletion?: boolean
   readonly terminalTool?: string
-  readonly timeoutMs?: number
-  readonly idleTimeoutMs?: number
-  readonly hardTimeoutMs?: number
   readonly maxToolFailures?: number
   /** For a turn that is awaited: how long it goes on without its model. */
   readonly limits?: TurnLimits
@@ -243,10 +239,9 @@ export class TessaretSessionAdapter {
     submit: () => Promise<void>,
     options: PromptOptions,
   ): Promise<void> {
-    const { idleTimeoutMs, hardTimeoutMs, timeoutMs, maxToolFailures, terminalTool, limits, onEvent } = options
+    const { maxToolFailures, terminalTool, limits, onEvent } = options
     const stopped = stopSignal()
     const subscription = await this.events(directory)
-    const deadline = createSessionCompletionDeadline({ idleTimeoutMs, hardTimeoutMs: hardTimeoutMs ?? timeoutMs })
     const patience = new ModelPatience(limits ?? unlimited)
     const over = new AbortController()
     const look = () => this.activityOf(sessionId, directory)
@@ -255,7 +250,6 @@ export class TessaretSessionAdapter {
       maxToolFailures,
       terminalTool,
       onEvent: async (event) => {
-        deadline.activity()
         patience.heard(event)
         await onEvent?.(event)
       },
@@ -264,7 +258,7 @@ export class TessaretSessionAdapter {
     const submitted = submit()
     for (const ending of [completion, waiting, submitted]) ending.catch(() => {})
     try {
-      await Promise.race([Promise.all([submitted, completion]), deadline.failure, waiting])
+      await Promise.race([Promise.all([submitted, completion]), waiting])
     } catch (failure) {
       subscription.close()
       // The engine must not go on with a turn that nobody waits for, nor begin it after this.
@@ -273,7 +267,6 @@ export class TessaretSessionAdapter {
       throw stopped?.aborted ? stopped.reason : failure
     } finally {
       over.abort()
-      deadline.dispose()
       subscription.close()
     }
   }
@@ -294,20 +287,14 @@ const requireProjectPath = async (projectPath: string): Promise<string> => {
   return directory
 }
 
-const requireBoundedTurn = ({ awaitCompletion, allowedTools, terminalTool, ...limits }: PromptOptions): void => {
+const requireBoundedTurn = ({ awaitCompletion, allowedTools, terminalTool, maxToolFailures = 1 }: PromptOptions) => {
   if (awaitCompletion && allowedTools && allowedTools.length !== 1 && !terminalTool) {
     throw new Error("Bounded workflow turns require exactly one allowed tool or an explicit terminal tool")
   }
   if (terminalTool && !allowedTools?.includes(terminalTool)) {
     throw new Error("Bounded workflow terminal tool must be included in allowed tools")
   }
-  requirePositiveInteger("Session timeout", limits.timeoutMs)
-  requirePositiveInteger("Session idle timeout", limits.idleTimeoutMs)
-  requirePositiveInteger("Session hard timeout", limits.hardTimeoutMs)
-  requirePositiveInteger("Maximum Tool failures", limits.maxToolFailures)
-}
-
-const requirePositiveInteger = (name: string, value: number | undefined) => {
-  if (value === undefined || (Number.isSafeInteger(value) && value >= 1)) return
-  throw new Error(`${name} must be a positive integer`)
+  if (!Number.isSafeInteger(maxToolFailures) || maxToolFailures < 1) {
+    throw new Error("Maximum Tool failures must be a positive integer")
+  }
 }

@@ -1,7 +1,6 @@
 import type { AgentSessionEvent, AgentThinkingEvent } from "@vantelo/contracts/agentEvents"
 import { describe, expect, it } from "vitest"
 import { createAgentThinkingFeed } from "./createAgentThinkingFeed.ts"
-import { createSessionCompletionDeadline } from "./createSessionCompletionDeadline.ts"
 import { mapTessaretEvents } from "./mapTessaretEvents.ts"
 import { type BoundedTurn, waitForSessionCompletion } from "./waitForSessionCompletion.ts"
 
@@ -143,16 +142,6 @@ describe("a bounded turn", () => {
     const waiting = waitForSessionCompletion(streamOf(events), { sessionId: "s", terminalTool: "publish", ...turn })
     if (failure) await expect(waiting).rejects.toThrow(failure)
     else await waiting
-  })
-
-  it("may be silent only for so long, and only work for so long", async () => {
-    const silent = createSessionCompletionDeadline({ idleTimeoutMs: 30 })
-    await expect(silent.failure).rejects.toThrow("Tessaret Session was inactive for 30 ms")
-    const busy = createSessionCompletionDeadline({ idleTimeoutMs: 1000, hardTimeoutMs: 60 })
-    const signs = setInterval(busy.activity, 10)
-    await expect(busy.failure).rejects.toThrow("Tessaret Session exceeded 60 ms")
-    clearInterval(signs)
-    busy.dispose()
   })
 })
 

@@ -2,11 +2,6 @@ import { projectSnapshotSchema, type ProjectSnapshot } from "@vantelo/contracts/
 
 /** The engine's session that works on a project. */
 
-export class ProjectSessionBindingError extends Error {
-  override readonly name = "ProjectSessionBindingError"
-  readonly code = "ALREADY_BOUND"
-}
-
 export interface ProjectSessionBinding {
   readonly eventType: "project.session.bound" | "project.session.rebound"
   readonly projectId: string
@@ -19,13 +14,6 @@ export interface ProjectSessionBinding {
 export interface BoundProject {
   readonly project: ProjectSnapshot
   readonly event?: ProjectSessionBinding
-}
-
-/** Binds a session to a project that has none. */
-export const bindProjectSession = (snapshot: ProjectSnapshot, sessionId: string, at: string): BoundProject => {
-  const bound = rebindProjectSession(snapshot, sessionId, at)
-  if (bound.event?.previousSessionId === undefined) return bound
-  throw new ProjectSessionBindingError(`Project ${bound.project.id} is already bound to a Session`)
 }
 
 /** Binds a session, whatever was bound before. */
