@@ -28,23 +28,39 @@ const toldPoint = (point: string): string => {
   return [name, ...cells].filter(Boolean).join(", ")
 }
 
+/** Short documents come whole, with each heading on a line of its own. */
+const isHeading = (line: string, next = "") =>
+  /^(?:\P{Script=Han}{1,40}|.{1,12})$/u.test(line) &&
+  !/[.!?:;,。！？|]|(\s.*){4}/.test(line) &&
+  next.length > line.length
+
 const isFigure = (point: string) => /: \d+(\.\d+)?$/.test(point)
 
 const chaptersOf = (document: string): readonly Chapter[] => {
   const chapters: Array<{ title: string; points: string[] }> = []
   const lines = document.split("\n").map((line) => line.replace(/^[#\-|\s]+|[|\s]+$/g, ""))
-  for (const line of lines.filter((line) => !/^(Workbook with|\[|.{0,24}…$|[-|\s]*$)/.test(line))) {
-    const [, title, rest] = /^([^:：|]{2,90})[:：]\s*(.+)$/.exec(line) ?? []
-    if (title && rest) chapters.push({ title, points: partsOf(rest).map(toldPoint) })
-    for (const point of title && rest ? [] : partsOf(line).map(toldPoint)) {
-      const open = chapters.at(-1)
-      if (open && open.points.length < 3) open.points.push(point)
-      else chapters.push({ title: point, points: [] })
-    }
+  const telling = lines.filter((line) => !/^(Workbook with|\[|.{0,24}…$|[-|\s]*$)/.test(line))
+  for (const [index, line] of telling.entries()) {
+    const [, title = "", rest = ""] = /^([^:：|]{2,90})[:：]\s*(.+)$/.exec(line) ?? []
+    const isRow = line.includes(" | ")
+    if (rest.length > title.length * 1.5) chapters.push({ title, points: partsOf(rest).map(toldPoint) })
+    else if (isHeading(line, telling[index + 1])) chapters.push({ title: line, points: [] })
+    else
+      for (const point of isRow ? [toldPoint(line)] : partsOf(line)) {
+        const open = chapters.at(-1)
+        if (open && (isRow || open.points.length < 3)) open.points.push(point)
+        else chapters.push({ title: point, points: [] })
+      }
   }
   const told = chapters.filter(({ points }) => points.length > 0)
-  return told.length > 0 ? told : chapters
+  return (told.length > 0 ? told : chapters).map(withStatement)
 }
+
+/** "Revenue: It rose by 18 %. …" is told by what it says, and not by what it is about. */
+const withStatement = ({ title, points: [first = "", ...points] }: Chapter): Chapter =>
+  points.length > 0 && !points.some(isFigure) && first.length < 100 && /[.。]$/.test(first)
+    ? { title: first.slice(0, -1), points }
+    : { title, points: [first, ...points] }
 
 /** From each document in turn, until there are enough, and then as they stand there. */
 const chosenChapters = (documents: readonly string[], count: number): readonly Chapter[] => {
@@ -67,7 +83,10 @@ const contentOf = ({ title, points }: Chapter) => {
 }
 
 const contentsOf = (documents: readonly string[], message: string) => {
-  const chapters = chosenChapters(documents, MOST_PAGES - 2)
+  // The cover tells the message already.
+  const chapters = chosenChapters(documents, MOST_PAGES - 2).map((chapter) =>
+    chapter.title === message ? withStatement(chapter) : chapter,
+  )
   const more = chapters.flatMap(({ title, points }) => points.map((point) => ({ title: point, points: [title] })))
   const enough = [...chapters, ...more.slice(0, Math.max(0, FEWEST_PAGES - 2 - chapters.length))]
   while (enough.length < FEWEST_PAGES - 2) enough.push(enough[0] ?? { title: message, points: [message] })
@@ -96,7 +115,7 @@ const languageOf = (prompt: string) => (/（zh[^）]*）/i.test(prompt) ? "zh" :
 export const strategyFor = (prompt: string): object => {
   const documents = documentsIn(prompt)
   const titles = documents.flatMap(chaptersOf).map(({ title }) => title)
-  const coreMessage = titles.find((title) => /\s\S+\s|\p{Script=Han}{6}/u.test(title)) ?? titles[0] ?? "…"
+  const coreMessage = titles.find((title) => /(\s\S+){4}|\p{Script=Han}{8}/u.test(title)) ?? titles[0] ?? "…"
   const recommendedPageCount = contentsOf(documents, coreMessage).length + 2
   return { ...words[languageOf(prompt)], coreMessage: coreMessage.slice(0, 200), recommendedPageCount }
 }

@@ -66,13 +66,13 @@ describe("presentation script", () => {
   it("tells something of each document, and no figures but theirs", () => {
     const prompt = [
       "[PDF:a1] Arrests: By age. … Fraud | 1,161.2 | 9 … Arson | 95 | 1 … Theft | 8 | 3",
-      "[DOCX:b2] The meeting was short.\nWe begin in spring.",
+      "[DOCX:b2] Plan\nWe begin in spring. It costs nothing.",
       "[XLSX:c3] Workbook with 1 sheet: Regions (1 rows, 2 columns).\n\n## Regions\n\n| South | Stable |\n| --- | --- |",
     ].join("\n")
     const outline = converse(prompt, ["vantelo_publish_outline"]).results[0]?.input as any
     assert.deepStrictEqual(outline.pages.slice(1, 4), [
       { pageType: "data", title: "Arrests", purpose: "Fraud: 1161.2\nArson: 95\nTheft: 8" },
-      { pageType: "content", title: "The meeting was short.", purpose: "We begin in spring." },
+      { pageType: "content", title: "We begin in spring", purpose: "It costs nothing." },
       { pageType: "content", title: "Regions", purpose: "South, Stable" },
     ])
   })
