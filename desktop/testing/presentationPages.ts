@@ -67,7 +67,8 @@ const background = (width: number, fill: string) =>
   `<rect id="background" width="${width}" height="720" fill="${fill}"/>`
 
 const titlePage = ({ title, purpose }: Page, width: number) => {
-  const words = { x: 80, width: width - 200 }
+  // Bold letters are wider, and so are those of the fonts that stand in for a missing one.
+  const words = { x: 80, width: width - 320 }
   const below = wrap(title, words.width / 56, 2).length * 78
   return [
     background(width, ink),

@@ -115,7 +115,10 @@ const languageOf = (prompt: string) => (/（zh[^）]*）/i.test(prompt) ? "zh" :
 export const strategyFor = (prompt: string): object => {
   const documents = documentsIn(prompt)
   const titles = documents.flatMap(chaptersOf).map(({ title }) => title)
-  const coreMessage = titles.find((title) => /(\s\S+){4}|\p{Script=Han}{8}/u.test(title)) ?? titles[0] ?? "…"
+  const statement = titles.find((title) => /(\s\S+){4}|\p{Script=Han}{8}/u.test(title))
+  // Without one, a document's own title says most.
+  const [heading] = /^[^:：|#\n]{2,80}$/m.exec(documents[0] ?? "") ?? titles
+  const coreMessage = statement ?? heading ?? "…"
   const recommendedPageCount = contentsOf(documents, coreMessage).length + 2
   return { ...words[languageOf(prompt)], coreMessage: coreMessage.slice(0, 200), recommendedPageCount }
 }
