@@ -26,6 +26,8 @@ const quiet = [
   // Or a page that is slow to refuse would be closed all the same.
   "--disable-hang-monitor",
   "--disable-features=Translate,MediaRouter,AutofillServerCommunication,OptimizationHints",
+  // The first page would wait for a process that only loads files of the application. Its name has this 2.
+  "--enable-features=NetworkServiceInProcess2",
   "--hide-crash-restore-bubble",
   "--password-store=basic",
 ]
