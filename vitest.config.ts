@@ -23,7 +23,8 @@ export default defineConfig({
           include: rooms.map((room) => `${room}/**/*.test.ts`),
           exclude: ["**/node_modules/**", "**/*.app.test.ts"],
           isolate: false,
-          testTimeout: 30_000,
+          // Programs start slowly while everything else runs, too.
+          testTimeout: 60_000,
         },
       },
       "renderer/vite.config.ts",

@@ -222,7 +222,8 @@ layer(services, { excludeTestServices: true })("servers", (it) => {
       const child = Number(execFileSync("pgrep", ["-P", `${pid}`], { encoding: "utf8" }))
       const before = Date.now()
       yield* Effect.promise(() => disposeInstance(root))
-      assert.isBelow(Date.now() - before, 2000)
+      // To ask it twice, as clients usually do, would take 4 seconds.
+      assert.isBelow(Date.now() - before, 3500)
       yield* until(Effect.sync(() => ![pid, child].some(isRunning)))
     }),
   )

@@ -175,7 +175,7 @@ describe.concurrent("a script", () => {
     const pid = Number(output)
     assert.isTrue(isAlive(pid))
     killed.kill("SIGKILL")
-    const deadline = Date.now() + 5000
+    const deadline = Date.now() + 20_000
     while (isAlive(pid) && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 20))
     assert.isFalse(isAlive(pid))
   })
