@@ -21,6 +21,7 @@ export const planErrorCodeSchema = z.enum([
   /** A finding of the plan, of its source or of the output forbids the step. */
   "PLAN_BLOCKED",
   "RUNTIME_UNAVAILABLE",
+  "DISK_FULL",
   "WORK_STOPPED",
   "WORKSPACE_QUERY_FAILED",
   "WORKSPACE_COMMAND_FAILED",
