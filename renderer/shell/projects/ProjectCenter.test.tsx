@@ -156,7 +156,16 @@ it("offers another try when the projects can't be read, and a way on when there 
   await press(t("shell.projects.retry"))
   await waitFor(() => expect(names()).toHaveLength(5))
 
-  await open("recent", { projects: [] })
+  await press(t("shell.projects.all"), "tab")
+  vi.spyOn(api.vanteloProjects, "listRecentProjects").mockResolvedValue({
+    schemaVersion: 1,
+    ok: true,
+    data: { projects: [] },
+  })
+  await press(t("shell.projects.recent"), "tab")
   await press(t("shell.projects.viewAll"))
+  await waitFor(() => expect(names()).toHaveLength(14))
+
+  await open("recent", { projects: [] })
   await see(t("shell.home.emptyTitle"))
 })

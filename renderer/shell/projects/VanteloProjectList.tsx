@@ -48,7 +48,7 @@ export function VanteloProjectList(props: ProjectListProps) {
         </Match>
         <Match when={kind() === "empty"}>
           <NoProjects
-            scope={list.scope()}
+            scope={list.isFirst() ? "all" : list.scope()}
             t={props.t}
             onAll={() => list.setScope("all")}
             onCreate={() => props.onCreate()}

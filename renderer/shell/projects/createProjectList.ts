@@ -21,6 +21,8 @@ const REFRESH_MS = 3000
 
 const failure = { schemaVersion: 1, ok: false, error: { code: "PROJECT_QUERY_FAILED" } } as const
 
+const isEmpty = (answer: ProjectListAnswer) => answer.ok && answer.data.projects.length === 0
+
 /** The projects of a scope, and the one thing at a time that can be done with one of them. */
 export const createProjectList = (props: ProjectListOptions) => {
   const [scope, setScope] = createSignal(untrack(() => props.initialScope))
@@ -30,8 +32,15 @@ export const createProjectList = (props: ProjectListOptions) => {
   const [subject, setSubject] = createSignal<string>()
   const { running, createAction } = createActions<ProjectAction>()
 
-  const load = (asked: ProjectScope): Promise<ProjectListAnswer> =>
-    (asked === "recent" ? props.projects.listRecentProjects() : props.projects.list()).catch(() => failure)
+  /** Whether the user has no project at all, which an empty list of recent ones doesn't tell. */
+  const [isFirst, setFirst] = createSignal(false)
+  const load = async (asked: ProjectScope): Promise<ProjectListAnswer> => {
+    const all = () => props.projects.list().catch(() => failure)
+    if (asked === "all") return all()
+    const recent = await props.projects.listRecentProjects().catch(() => failure)
+    if (isEmpty(recent)) setFirst(isEmpty(await all()))
+    return recent
+  }
   const list = createLoader(load, scope)
   createEffect(
     () => props.revision,
@@ -78,6 +87,7 @@ export const createProjectList = (props: ProjectListOptions) => {
 
   return {
     scope,
+    isFirst,
     setScope,
     state,
     reload: list.reload,
