@@ -3,6 +3,7 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
 import { bindingEvent } from "../project/projectEvents.ts"
 import { rebindProjectSession } from "../project/projectSession.ts"
+import { withKnownFailures } from "../workflow/VanteloWorkflowExecutionError.ts"
 import type { AgentSessionPort } from "./createAgentSessionPort.ts"
 import type { SessionInput } from "./TessaretSessionAdapter.ts"
 
@@ -15,8 +16,12 @@ export type BoundProject = ProjectSnapshot & { readonly sessionId: string }
 export const ensureSession = async (sessions: Sessions, project: ProjectSnapshot): Promise<string> => {
   const { sessionId } = project
   if (sessionId !== undefined && (await hasSession(sessions, project))) return sessionId
-  return (await sessions.create(sessionInput(project))).id
+  return createSession(sessions, project)
 }
+
+/** An engine that has no room for another session doesn't say so. */
+const createSession = async (sessions: Pick<Sessions, "create">, project: ProjectSnapshot): Promise<string> =>
+  (await withKnownFailures(project.projectPath, undefined, sessions.create(sessionInput(project)))).id
 
 /** Whether the engine still has the project's session. */
 export const hasSession = async (sessions: Pick<Sessions, "validate">, project: ProjectSnapshot): Promise<boolean> => {
@@ -36,7 +41,7 @@ export const withSession = async (binder: SessionBinder, project: ProjectSnapsho
 
 /** The same with a session that remembers nothing. */
 export const withNewSession = async (binder: SessionBinder, project: ProjectSnapshot): Promise<BoundProject> =>
-  bound(binder, project, (await binder.sessions.create(sessionInput(project))).id)
+  bound(binder, project, await createSession(binder.sessions, project))
 
 const bound = async (
   { recovery, now = () => new Date().toISOString() }: SessionBinder,

@@ -56,10 +56,11 @@ export class StandardWorkspaceService {
       throw new Error("Standard workspace requires Generate PPTX workflow")
     }
     const { sources: documents, outline: outlines } = this.#options
-    const [sources, outline] = await Promise.all([
+    const [stored, outline] = await Promise.all([
       documents.list(project.id),
       outlines.load(project.id, project.statusRevision),
     ])
+    const sources = this.#isPlanning(project) ? stored : stored.map(unlessInterrupted)
     const confirmation = await this.#confirmation(project, outline)
     // Once it is settled, the project's revision moves on without it.
     const settled = confirmation.stage === "completed" ? await outlines.loadLatest(project.id) : outline
@@ -132,6 +133,10 @@ export class StandardWorkspaceService {
     return this.#options.work.isUnderWay(id, "planning")
   }
 }
+
+/** What nobody reads any more has yet to be read. */
+const unlessInterrupted = (source: ProjectSourceRecord): ProjectSourceRecord =>
+  source.status === "PARSING" ? { ...source, status: "IMPORTED" } : source
 
 const itemOf = (source: ProjectSourceRecord): StandardSourceItem => {
   const { id, name, kind, size, status, primary, summary, failureCode } = source

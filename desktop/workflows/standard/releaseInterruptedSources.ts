@@ -6,8 +6,8 @@ import { workEvent } from "../../lifecycle/project/projectEvents.ts"
 import type { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
 
 /**
- * A document that was being read when the application ended is one that nobody has read. To be called when it starts
- * again, and nobody reads yet.
+ * A document that was being read when the application ended, or when the disk was too full to store what became of it, is
+ * one that nobody has read. To be called while nobody reads.
  */
 export const releaseInterruptedSources = async (
   persistence: Pick<LocalStandardSourcePersistence, "list" | "saveAnalysis">,

@@ -111,6 +111,16 @@ describe("a standard project", { timeout: 60_000 }, () => {
     expect(await standard.analyze()).toMatchObject({ parsedCount: 1, failedCount: 1 })
   })
 
+  it("can have a document read whose end a full disk has swallowed", async () => {
+    await using standard = await openStandardProject()
+    await standard.add({ "plan.md": "We begin in spring." })
+    const { database } = standard.storage
+    database.exec("UPDATE sources SET status = 'PARSING'")
+    const { sources, capabilities } = await standard.load()
+    expect([sources[0]!.status, capabilities.retrySource]).toEqual(["IMPORTED", { available: true }])
+    expect(await standard.analyze()).toMatchObject({ parsedCount: 1 })
+  })
+
   it("has one turn of its agent at a time, and tells of it", async () => {
     await using standard = await openStandardProject()
     await standard.add({ "plan.md": "We begin in spring." })
