@@ -78,3 +78,17 @@ it("who reads the end of a long session sees there that the engine is gone", asy
   }
   await expect.poll(bottom).toBeLessThan(page.viewportSize()!.height)
 })
+
+it("a session of the newer routes is shown as well, and grows", async () => {
+  const { engine } = session
+  const directory = engine.folder()
+  const { body } = await engine.ask(directory, "POST /api/session", { location: { directory } })
+  const page = await browser.newPage({ locale: "en-US" })
+  await page.goto(`${engine.baseUrl}/view/${body.data.id}`)
+  await page.getByText("Nothing has been said in this session yet.").waitFor()
+  const prompt = { prompt: { text: "Change the file" } }
+  await engine.ask(directory, `POST /api/session/${body.data.id}/prompt`, prompt)
+  await page.getByText("Change the file").waitFor()
+  await page.getByText("Looking around").waitFor()
+  await expect.poll(() => page.getByText("Thinking", { exact: true }).count(), { timeout: 20_000 }).toBe(0)
+})

@@ -1,6 +1,7 @@
 import { createTessaretClient } from "@vantelo/engine/client/createTessaretClient"
 import { EngineError } from "@vantelo/engine/client/callEngine"
 import { pause } from "@vantelo/engine/client/pause"
+import { followNewer } from "./followNewer.ts"
 import { type Change, changeOf, replaceWith } from "./SessionRecords.ts"
 
 /** How the page stands to the engine. */
@@ -40,14 +41,14 @@ const load = async (baseUrl: string, id: string, directory: string) => {
     client.app.agents(),
     client.config.providers(),
   ])
-  return replaceWith({
+  return {
     session: session!,
     messages: messages!,
     status: statuses![id] ?? { type: "idle" },
     children: children!,
     agents: agents!,
     providers: Object.fromEntries(config!.providers.map((provider) => [provider.id, provider])),
-  })
+  }
 }
 
 /** Events come only from the folder in which the session works. */
@@ -56,15 +57,29 @@ const followOnce = async (baseUrl: string, id: string, { change, connected }: Li
   const { directory } = session!
   const { stream } = await createTessaretClient({ baseUrl, directory }).event.subscribe({}, { signal, maxAttempts: 1 })
   const changes = gather(change)
-  for await (const event of stream as AsyncIterable<Parameters<typeof changeOf>[0]>) {
-    if (event.type !== "server.connected") {
-      changes.add(changeOf(event))
-      continue
+  const isOlder = new AbortController()
+  const end = AbortSignal.any([signal, isOlder.signal])
+  try {
+    for await (const event of stream as AsyncIterable<Parameters<typeof changeOf>[0]>) {
+      if (event.type !== "server.connected") {
+        // A session goes on where it got its first prompt.
+        if (event.type === "message.updated" && event.properties.sessionID === id) isOlder.abort()
+        changes.add(changeOf(event))
+        continue
+      }
+      // What happens meanwhile waits in the stream.
+      const loaded = await load(baseUrl, id, directory)
+      changes.add(replaceWith(loaded))
+      changes.apply()
+      connected("live")
+      if (loaded.messages.length > 0) continue
+      const client = createTessaretClient({ baseUrl, directory, ...strictly })
+      const tell = (news: Partial<typeof loaded>) => changes.add(replaceWith({ ...loaded, ...news }))
+      // When the engine is gone, the stream ends as well, and all begins anew.
+      followNewer(client, id, tell, end).catch((error) => console.warn("No news of the session", error))
     }
-    // What happens meanwhile waits in the stream.
-    changes.add(await load(baseUrl, id, directory))
-    changes.apply()
-    connected("live")
+  } finally {
+    isOlder.abort()
   }
 }
 
