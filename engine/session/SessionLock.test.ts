@@ -1,5 +1,5 @@
 import { assert, it } from "@effect/vitest"
-import { Effect, Exit, Fiber, Layer, Logger, Scope } from "effect"
+import { Effect, Exit, Fiber, Latch, Layer, Logger, Scope } from "effect"
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import * as Database from "../foundation/database/Database.ts"
@@ -42,6 +42,24 @@ it.live("a prompt that waits for another engine is seen, can be stopped, and is 
     yield* Scope.close(otherWork, Exit.void)
     assert.deepStrictEqual<unknown>(yield* Fiber.join(answered), "answered")
   }).pipe(inDirectory, Effect.provide(withFile)),
+)
+
+it.live("a stop reaches the engine that works on the session", () =>
+  Effect.gen(function* () {
+    const other = yield* SessionLock.make((yield* Database.Service).db)
+    const begun = yield* Latch.make()
+    const endless = Effect.andThen(begun.open, Effect.never)
+    const ours = yield* Effect.forkChild(SessionRunState.use.ensureRunning(session, message("stopped"), endless))
+    yield* begun.await
+    yield* Effect.sleep(100)
+    yield* other.askToStop(session)
+    assert.deepStrictEqual<unknown>(yield* Fiber.join(ours), "stopped")
+
+    yield* other.hold(session)
+    const theirs = yield* Effect.forkChild(other.stopAsked(session), { startImmediately: true })
+    yield* SessionRunState.use.cancel(session)
+    yield* Fiber.join(theirs)
+  }).pipe(Effect.scoped, inDirectory, Effect.provide(withFile)),
 )
 
 it.live("prompts are answered though nothing can be written beside the database", () =>

@@ -50,7 +50,8 @@ export const layer = Layer.effect(
     const events = yield* EventV2Bridge.Service
     const jobs = yield* BackgroundJob.Service
     const status = yield* SessionStatus.Service
-    const { hold, tryHold } = yield* SessionLock.make((yield* Database.Service).db)
+    const scope = yield* Effect.scope
+    const { askToStop, hold, stopAsked, tryHold } = yield* SessionLock.make((yield* Database.Service).db)
     const state = yield* InstanceState.make(
       () =>
         Effect.gen(function* () {
@@ -99,6 +100,24 @@ export const layer = Layer.effect(
       return runner
     })
 
+    const known = (sessionID: SessionID) => InstanceState.use(state, ({ runners }) => runners.get(sessionID))
+
+    const cancel: Interface["cancel"] = Effect.fn("SessionRunState.cancel")(function* (sessionID) {
+      stops.set(sessionID, Math.max(yield* arrival, stops.get(sessionID) ?? 0))
+      const runner = yield* known(sessionID)
+      // At once, or the run would go on as soon as the jobs that it waits for have ended.
+      const run = runner?.isBusy() ? runner.cancel : status.set(sessionID, { type: "idle" })
+      const others = [cancelBackgroundJobs(jobs, sessionID), endCompanions(sessionID)]
+      yield* Effect.all([run, ...others], { concurrency: "unbounded", discard: true })
+      // The run may have begun one while it ended.
+      yield* endCompanions(sessionID)
+      yield* askToStop(sessionID)
+    })
+
+    /** People may see the session through another engine, and stop it there. */
+    const heedStops = (sessionID: SessionID) =>
+      stopAsked(sessionID).pipe(Effect.andThen(Effect.forkIn(cancel(sessionID), scope)), Effect.forkScoped)
+
     /** When another engine has answered meanwhile, the work finds nothing left to do. */
     const alone = <E>(sessionID: SessionID, work: Work<E>) =>
       Effect.gen(function* () {
@@ -107,6 +126,7 @@ export const layer = Layer.effect(
           yield* status.set(sessionID, { type: "busy" })
           yield* hold(sessionID)
         }
+        yield* heedStops(sessionID)
         return yield* work
       }).pipe(Effect.scoped) as Work<never>
 
@@ -114,26 +134,16 @@ export const layer = Layer.effect(
     const atOnce = <E>(sessionID: SessionID, work: Work<E>) =>
       Effect.gen(function* () {
         if (!(yield* tryHold(sessionID))) return yield* new BusyError({ sessionID })
+        yield* heedStops(sessionID)
         return yield* work
       }).pipe(Effect.scoped) as Work<never>
-
-    const known = (sessionID: SessionID) => InstanceState.use(state, ({ runners }) => runners.get(sessionID))
 
     return Service.of({
       assertNotBusy: Effect.fn("SessionRunState.assertNotBusy")(function* (sessionID) {
         const isOurs = (yield* known(sessionID))?.isBusy()
         if (isOurs || !(yield* Effect.scoped(tryHold(sessionID)))) return yield* new BusyError({ sessionID })
       }),
-      cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
-        stops.set(sessionID, Math.max(yield* arrival, stops.get(sessionID) ?? 0))
-        const runner = yield* known(sessionID)
-        // At once, or the run would go on as soon as the jobs that it waits for have ended.
-        const run = runner?.isBusy() ? runner.cancel : status.set(sessionID, { type: "idle" })
-        const others = [cancelBackgroundJobs(jobs, sessionID), endCompanions(sessionID)]
-        yield* Effect.all([run, ...others], { concurrency: "unbounded", discard: true })
-        // The run may have begun one while it ended.
-        yield* endCompanions(sessionID)
-      }),
+      cancel,
       ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* (sessionID, onInterrupt, work) {
         const runner = yield* runnerOf(sessionID)
         const result = runner.ensureRunning(alone(sessionID, work), yield* stoppedSince(sessionID))
