@@ -6,6 +6,7 @@ import type {
   SessionMessage,
   SessionMessageAssistant,
   SessionMessageAssistantTool,
+  SessionMessageUser,
   ToolState,
 } from "@vantelo/engine/client/operations"
 
@@ -39,26 +40,38 @@ const partOf = (item: SessionMessageAssistant["content"][number], place: Pick<Pa
   return { ...own, type: item.type, text: item.text, time: { start: created, ...(completed && { end: completed }) } }
 }
 
-export const asOlder = (session: Session, messages: ReadonlyArray<SessionMessage>): ReadonlyArray<Entry> => {
-  const entries: Entry[] = []
-  let parentID = ""
-  for (const message of messages) {
-    const { id, time } = message
-    const place = { sessionID: session.id, messageID: id }
-    if (message.type === "user") {
-      parentID = id
-      const info = { id, sessionID: session.id, role: "user", time, agent: "", model: { providerID: "", modelID: "" } }
-      entries.push({ info: info as Message, parts: [{ ...place, id: `${id} text`, type: "text", text: message.text }] })
-    }
-    if (message.type !== "assistant") continue
-    const { agent, model, finish, cost = 0, tokens = noTokens, error, content } = message
-    const info: Message = {
-      ...{ id, sessionID: session.id, role: "assistant", parentID, time, agent, mode: agent, cost, tokens },
-      ...{ modelID: model.id, providerID: model.providerID, path: { cwd: session.directory, root: session.directory } },
-      ...(finish && { finish }),
-      ...(error && { error: { name: "UnknownError", data: { message: error.message } } }),
-    }
-    entries.push({ info, parts: content.map((item) => partOf(item, place)) })
+const wish = (sessionID: string, { id, time, text }: SessionMessageUser): Entry => ({
+  info: { id, sessionID, role: "user", time, agent: "", model: { providerID: "", modelID: "" } },
+  parts: [{ sessionID, messageID: id, id: `${id} text`, type: "text", text }],
+})
+
+const answer = ({ id: sessionID, directory }: Session, parentID: string, message: SessionMessageAssistant): Entry => {
+  const { id, time, agent, model, finish, cost = 0, tokens = noTokens, error, content } = message
+  const info: Message = {
+    id,
+    sessionID,
+    role: "assistant",
+    parentID,
+    time,
+    agent,
+    mode: agent,
+    modelID: model.id,
+    providerID: model.providerID,
+    path: { cwd: directory, root: directory },
+    cost,
+    tokens,
+    ...(finish && { finish }),
+    ...(error && { error: { name: "UnknownError", data: { message: error.message } } }),
   }
-  return entries
+  return { info, parts: content.map((item) => partOf(item, { sessionID, messageID: id })) }
+}
+
+export const asOlder = (session: Session, messages: ReadonlyArray<SessionMessage>): ReadonlyArray<Entry> => {
+  let asked = ""
+  return messages.flatMap((message) => {
+    if (message.type === "assistant") return answer(session, asked, message)
+    if (message.type !== "user") return []
+    asked = message.id
+    return wish(session.id, message)
+  })
 }
