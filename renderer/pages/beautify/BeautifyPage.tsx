@@ -149,6 +149,7 @@ export function BeautifyPage(props: BeautifyPageProps) {
             workspace={current()}
             busy={busy()}
             thinking={props.thinking}
+            loadPictures={() => props.service.loadPictures(props.projectId)}
             t={props.t}
             onRetry={() => void start()}
             onStop={() => void stop()}
