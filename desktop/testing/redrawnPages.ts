@@ -163,27 +163,33 @@ const data = (content: object) => `<metadata type="application/json">${escaped(J
 
 type Table = BeautifySlideLock["tables"][number]
 
-const drawTable = (id: string, table: Table, box: Box, { colours, fonts, bodySize }: Look) => {
+/** Higher rows would only be empty. */
+const ROW = 56
+
+const drawTable = (id: string, table: Table, room: Box, { colours, fonts, bodySize }: Look) => {
   const count = (key: "row" | "col") => 1 + Math.max(0, ...table.cells.map((cell) => cell[key]))
   const textAt = (row: number, col: number) =>
     table.cells.find((cell) => cell.row === row && cell.col === col)?.text ?? ""
   const rows = Array.from({ length: count("row") }, (_, row) =>
     Array.from({ length: count("col") }, (_, col) => textAt(row, col)),
   )
+  const box = { ...room, height: Math.min(room.height, rows.length * ROW) }
   const step = { x: box.width / count("col"), y: box.height / rows.length }
-  const room = { x: 0, y: 0, width: step.x - 12, height: step.y - 6 }
-  const size = Math.min(...rows.flat().map((text) => fit([text], room, Math.min(bodySize, 20)).size))
+  const inside = { x: 0, y: 0, width: step.x - 20, height: step.y - 6 }
+  const size = Math.min(...rows.flat().map((text) => fit([text], inside, Math.min(bodySize, 20)).size))
   const drawn = rows.flatMap((texts, row) =>
     texts.map((text, col) => {
       const cell = { x: box.x + col * step.x, y: box.y + row * step.y, width: step.x, height: step.y }
       const [fill, ink] = row === 0 ? [colours.ink, colours.paper] : [colours.paper, colours.ink]
       const place = `x="${round(cell.x)}" y="${round(cell.y)}" width="${round(step.x)}" height="${round(step.y)}"`
-      const ground = `<rect id="${id}-${row}-${col}" ${place} fill="${fill}" stroke="${colours.ink}" stroke-width="0.5"/>`
-      const setting = { size, paragraphs: [wrap(text, room.width / size)] }
+      const ground = `<rect id="${id}-${row}-${col}" ${place} fill="${fill}" stroke="${colours.second}" stroke-width="0.5"/>`
+      const lines = wrap(text, inside.width / size)
+      const top = cell.y + (step.y - lines.length * size * LINE) / 2
+      const setting = { size, paragraphs: [lines] }
       const words = textOf(
         `${id}-text-${row}-${col}`,
         setting,
-        { ...cell, x: cell.x + 6, y: cell.y + 2 },
+        { ...cell, x: cell.x + 10, y: top },
         { fill: ink, font: fonts.body },
       )
       return text ? ground + words : ground
