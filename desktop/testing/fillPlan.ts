@@ -94,21 +94,29 @@ const rewritten = ({ id, cells }: LibrarySlide["tables"][number], rows: Chapter[
 })
 
 /** How many characters each line of a text may have, so that it fits where the old one stands. */
-const roomOf = (old: string) => Math.floor(Math.max(40, old.length * 1.6) / old.split("\n").length) - 1
+const roomOf = (text: string, { geometry, fontSizePx }: LibrarySlide["slots"][number]) => {
+  const size = fontSizePx ?? 24
+  const letter = /\p{Script=Han}/u.test(text) ? size : size * 0.6
+  return Math.max(12, Math.floor((geometry.width / letter) * 0.9))
+}
 
-const fitting = (text: string, room: number) => (text.length <= room ? text : text.slice(0, room).replace(/\s\S*$/, ""))
+const fitting = (text: string, slot: LibrarySlide["slots"][number]) => {
+  const room = roomOf(text, slot)
+  return text.length <= room ? text : text.slice(0, room).replace(/\s\S*$/, "")
+}
 
 const filled = (source: LibrarySlide, chapter: Chapter) => {
   const { heading, sentences, rows } = chapter
   const figures = figuresOf(chapter)
   let next = 0
-  const linesFor = (old: string) => old.split("\n").map(() => fitting(sentences[next++] ?? "", roomOf(old)))
+  const linesFor = (slot: LibrarySlide["slots"][number]) =>
+    slot.text.split("\n").map(() => fitting(sentences[next++] ?? "", slot))
   const [title, ...others] = source.slots
-  const texts = others.map(({ id, text }) => ({ slotId: id, text: linesFor(text).join("\n").trim() }))
+  const texts = others.map((slot) => ({ slotId: slot.id, text: linesFor(slot).join("\n").trim() }))
   const charts = source.charts.filter(({ editCapability }) => editCapability.supported)
   return {
     replacements: [
-      ...(title ? [{ slotId: title.id, text: fitting(heading, roomOf(title.text)) }] : []),
+      ...(title ? [{ slotId: title.id, text: fitting(heading, title) }] : []),
       // A text for which there is nothing new stays.
       ...texts.filter(({ text }) => text !== ""),
     ],

@@ -26,8 +26,8 @@ const colors: ReadonlyArray<readonly [RegExp, string]> = [
 ]
 
 const sizes: ReadonlyArray<readonly [RegExp, number]> = [
-  [/\b(bigger|larger|enlarge)\b|放大|更大|大一点/i, 1.25],
-  [/\bsmaller\b|缩小|更小|小一点/i, 0.8],
+  [/\b(bigger|larger|enlarge)\b|[调变加放]大|更大|大一[点些]/i, 1.25],
+  [/\bsmaller\b|[调变缩]小|更小|小一[点些]/i, 0.8],
 ]
 
 const shorter = /\b(shorten|shorter|concise)\b|缩短|更短|精简/i
