@@ -18,7 +18,7 @@ const { create, list, remove, reset } = Worktree.use
 const soon = <A>(check: () => A) => Effect.promise(() => vi.waitFor(check, 10_000))
 
 /** Each test starts git some hundred times. */
-vi.setConfig({ testTimeout: 90_000 })
+vi.setConfig({ testTimeout: 120_000 })
 
 /** Submodules of a test lie on this machine, which git refuses by itself. */
 beforeAll(() => vi.stubEnv("GIT_ALLOW_PROTOCOL", "file"))
