@@ -56,9 +56,14 @@ export const buildLocationServiceMap = (replacements: ReadonlyArray<LayerNode.Re
       })
       const invalidate = (location: Location.Ref) => RcMap.invalidate(locations, keyOf(location))
 
-      const build = Effect.fnUntraced(function* (place: Place, wanted: LayerNode.Any) {
+      /** By the names of what was asked for. With a layer of its own, each location would keep hundreds of scopes. */
+      const sharedLayers = new Map<string, Layer.Layer<any, unknown>>()
+
+      const build = Effect.fnUntraced(function* (place: Place, wanted: LayerNode.Any, key: string) {
         const { node, hoisted } = LayerNode.hoist(wanted, tags.values.global, place.replacements)
-        const shared = yield* Layer.buildWithMemoMap(LayerNode.compile(hoisted), memoMap, place.scope)
+        const sharedLayer = sharedLayers.get(key) ?? LayerNode.compile(hoisted)
+        sharedLayers.set(key, sharedLayer)
+        const shared = yield* Layer.buildWithMemoMap(sharedLayer, memoMap, place.scope)
         const own = Layer.buildWithMemoMap(LayerNode.compile(node), place.memoMap, place.scope)
         return Context.merge(shared, yield* Effect.provideContext(own, shared))
       }, outsideRequest)
@@ -71,7 +76,7 @@ export const buildLocationServiceMap = (replacements: ReadonlyArray<LayerNode.Re
         const forget = Effect.sync(() => built.delete(key))
         const fiber =
           built.get(key) ??
-          (yield* build(place, wanted).pipe(
+          (yield* build(place, wanted, key).pipe(
             Effect.onError(() => forget),
             Effect.forkIn(place.scope),
           ))
