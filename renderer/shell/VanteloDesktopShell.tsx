@@ -147,6 +147,7 @@ function Screen(props: ScreenProps) {
             view={view()}
             context={active()}
             workspaces={props.workspaces}
+            templates={props.templates}
             agentThinking={props.agentThinking}
             modelSettings={props.modelSettings}
             t={props.t}

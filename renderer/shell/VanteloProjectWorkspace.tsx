@@ -1,7 +1,12 @@
 import { Match, Show, Switch, untrack } from "solid-js"
 import { Dynamic } from "@solidjs/web"
 import type { VanteloProjectContext } from "@vantelo/contracts/projectChannels"
-import type { VanteloAgentThinking, VanteloModelSettingsArea, VanteloWorkspaces } from "../bridge/VanteloBridge.ts"
+import type {
+  VanteloAgentThinking,
+  VanteloModelSettingsArea,
+  VanteloTemplates,
+  VanteloWorkspaces,
+} from "../bridge/VanteloBridge.ts"
 import type { VanteloTranslator } from "../localisation/VanteloTranslator.ts"
 import { createAgentThinkingTracker } from "../pages/shared/AgentThinkingTracker.ts"
 import { requireData } from "../pages/shared/answers.ts"
@@ -16,6 +21,7 @@ interface ProjectWorkspaceProps extends Pick<WorkspacePageProps, "onOpenSettings
   readonly view: VanteloView
   readonly context: VanteloProjectContext | undefined
   readonly workspaces: VanteloWorkspaces
+  readonly templates: VanteloTemplates
   readonly agentThinking: VanteloAgentThinking
   readonly modelSettings: VanteloModelSettingsArea
   readonly t: VanteloTranslator
@@ -24,7 +30,7 @@ interface ProjectWorkspaceProps extends Pick<WorkspacePageProps, "onOpenSettings
 
 /** The page of the open project. Every visit of a page starts it anew. */
 export function VanteloProjectWorkspace(props: ProjectWorkspaceProps) {
-  const services = untrack(() => createWorkspaceServices(props.workspaces))
+  const services = untrack(() => createWorkspaceServices(props.workspaces, props.templates))
   return (
     <Show
       when={props.context}
