@@ -22,6 +22,8 @@ export type CallAnswer<Style extends ResponseStyle, Output> = Style extends "dat
   ? Output | undefined
   : CallResult<Output>
 
+const wrongPassword = "The engine wants its name and password in the header `authorization`"
+
 /** The engine refused a request, or failed at it. */
 export class EngineError extends Error {
   override readonly name = "EngineError"
@@ -30,7 +32,7 @@ export class EngineError extends Error {
   readonly body: unknown
 
   constructor(status: number, body: unknown) {
-    super(messageIn(body) ?? `The engine answered with status ${status}`)
+    super(messageIn(body) ?? (status === 401 ? wrongPassword : `The engine answered with status ${status}`))
     this.status = status
     this.body = body
   }

@@ -2848,7 +2848,15 @@ export const operations = {
         readonly integrationID: string
         readonly location?: { readonly directory?: string; readonly workspace?: string }
       },
-      { readonly location: LocationInfo; readonly data?: IntegrationInfo }
+      {
+        readonly location: LocationInfo
+        readonly data?: {
+          readonly id: string
+          readonly name: string
+          readonly methods: ReadonlyArray<IntegrationMethod>
+          readonly connections: ReadonlyArray<ConnectionInfo>
+        }
+      }
     >("GET", "/api/integration/{integrationID}"),
     /** Connect with key */
     integrationConnectKey: operation<

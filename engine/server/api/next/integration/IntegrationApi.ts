@@ -2,6 +2,7 @@ import { Schema } from "effect"
 import * as HttpApiEndpoint from "effect/http-api/HttpApiEndpoint"
 import * as HttpApiGroup from "effect/http-api/HttpApiGroup"
 import * as OpenApi from "effect/http-api/OpenApi"
+import { optionalOmitted } from "../../../../foundation/event/optionalOmitted.ts"
 import * as Credential from "../../../../provider/next/Credential.ts"
 import * as Integration from "../../../../provider/next/integration/records.ts"
 import { InvalidRequestError } from "../../../answer/apiErrors.ts"
@@ -29,7 +30,7 @@ export class IntegrationGroup extends HttpApiGroup.make("server.integration")
     HttpApiEndpoint.get("integration.get", `${root}/:integrationID`, {
       params: integration,
       query,
-      success: located(optional(Integration.Info)),
+      success: located(optionalOmitted(Integration.Info)),
     }).annotateMerge(
       named("v2.integration.get", "Get integration", "Retrieve one integration and its authentication methods."),
     ),

@@ -26,6 +26,7 @@ it("a program connects an account of a folder that nobody has opened yet, by a k
   const ask = (request: string, body?: unknown) => engine.ask(folder, request, body)
   const connections = async () => (await ask("GET /api/integration/club")).body.data.connections
 
+  expect((await ask("GET /api/integration/none")).body).toEqual({ location: expect.anything() })
   expect((await ask("POST /api/integration/club/connect/key", { key: "secret-key" })).status).toBe(204)
   const [stored] = await connections()
   expect(stored).toEqual({ type: "credential", id: expect.stringMatching(/^cred_/), label: "default" })
