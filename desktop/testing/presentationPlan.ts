@@ -57,10 +57,11 @@ const chaptersOf = (document: string): readonly Chapter[] => {
 }
 
 /** "Revenue: It rose by 18 %. …" is told by what it says, and not by what it is about. */
-const withStatement = ({ title, points: [first = "", ...points] }: Chapter): Chapter =>
-  points.length > 0 && !points.some(isFigure) && first.length < 100 && /[.。]$/.test(first)
-    ? { title: first.slice(0, -1), points }
-    : { title, points: [first, ...points] }
+const withStatement = ({ title, points }: Chapter): Chapter => {
+  const [first = "", ...others] = points
+  const isStatement = others.length > 0 && !others.some(isFigure) && first.length < 100 && /[.。]$/.test(first)
+  return isStatement ? { title: first.slice(0, -1), points: others } : { title, points }
+}
 
 /** From each document in turn, until there are enough, and then as they stand there. */
 const chosenChapters = (documents: readonly string[], count: number): readonly Chapter[] => {
