@@ -5,6 +5,7 @@ import type { UserTemplateDraft } from "@vantelo/contracts/userTemplateDraft"
 import { samePath } from "@vantelo/desktop/files/paths"
 import { findDraft } from "@vantelo/desktop/templates/library/SqliteUserTemplateRepository"
 import { type PluginOptions, type PluginServices, templatesRoot } from "./PluginServices.ts"
+import { realPath } from "./realPath.ts"
 import type { ToolContext } from "./Tool.ts"
 
 export interface BoundDraft {
@@ -28,12 +29,4 @@ export const boundDraft = (
     throw new Error(`Tessaret Session is not bound to this Vantelo template draft. ${advice}`)
   }
   return { draft, folder }
-}
-
-const realPath = (path: string) => {
-  try {
-    return realpathSync(path)
-  } catch {
-    return path
-  }
 }

@@ -3,6 +3,7 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { samePath } from "@vantelo/desktop/files/paths"
 import { findProject } from "@vantelo/desktop/storage/SqliteProjectRepository"
 import type { PluginServices } from "./PluginServices.ts"
+import { realPath } from "./realPath.ts"
 import type { ToolContext } from "./Tool.ts"
 
 /** The project whose folder the session works in. Another session, or another project's id, gets nothing. */
@@ -20,12 +21,4 @@ export const boundProject = (
     throw new Error(`Tessaret Session is not bound to this Vantelo project. ${advice}`)
   }
   return project
-}
-
-const realPath = (path: string) => {
-  try {
-    return realpathSync(path)
-  } catch {
-    return path
-  }
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto"
 import { beautifyPlanSchema, type BeautifyContentLock, type BeautifyPlan } from "@vantelo/contracts/beautify"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
-import { moveProject } from "../../lifecycle/project/moveProject.ts"
+import { moveStored } from "../../lifecycle/project/moveProject.ts"
 import { requireSeenProject, type SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { LocalBeautifyArtifactStore } from "../../storage/documents/LocalBeautifyArtifactStore.ts"
 import type { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
@@ -77,11 +77,9 @@ export class BeautifyConfirmationService {
     return { project: await this.#advance(project), plan }
   }
 
-  async #advance(previousProject: ProjectSnapshot): Promise<ProjectSnapshot> {
+  #advance(project: ProjectSnapshot): Promise<ProjectSnapshot> {
     const move = { at: this.#now(), id: randomUUID, trigger: "user-confirmation" } as const
-    const moved = moveProject(previousProject, confirmed, move)
-    await this.#options.projects.saveState({ previousProject, ...moved })
-    return moved.project
+    return moveStored(this.#options.projects, project, confirmed, move)
   }
 
   async #requireProject(seen: SeenProject): Promise<ProjectSnapshot> {

@@ -8,7 +8,7 @@ import { nativeFillPlanSchema, nativeFillWorkspaceSchema } from "@vantelo/contra
 import type { ProjectSnapshot, ProjectStatus } from "@vantelo/contracts/project"
 import type { ProjectSourceRecord } from "@vantelo/contracts/projectSource"
 import { digestOf } from "../../lifecycle/generation/digest.ts"
-import { moveProject } from "../../lifecycle/project/moveProject.ts"
+import { moveStored } from "../../lifecycle/project/moveProject.ts"
 import type { FailureDetails, TransitionTrigger } from "../../lifecycle/project/projectTransition.ts"
 import { presentProject } from "../../lifecycle/project/requireActiveProject.ts"
 import { requireSeenProject, type SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
@@ -283,14 +283,13 @@ export class NativeFillService {
     return this.#move(project, statuses)
   }
 
-  async #move(
+  #move(
     previousProject: ProjectSnapshot,
     statuses: readonly ProjectStatus[],
     options: { readonly trigger?: TransitionTrigger; readonly failure?: FailureDetails } = {},
   ): Promise<ProjectSnapshot> {
-    const moved = moveProject(previousProject, statuses, { at: this.#now(), id: this.#options.eventId, ...options })
-    await this.#options.projects.saveState({ previousProject, ...moved })
-    return moved.project
+    const move = { at: this.#now(), id: this.#options.eventId, ...options }
+    return moveStored(this.#options.projects, previousProject, statuses, move)
   }
 
   /** Does the work, and leads the project back to its user when that fails or is stopped. */
