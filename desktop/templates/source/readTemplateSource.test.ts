@@ -35,6 +35,7 @@ describe("what the agent learns of a deck", () => {
     const evidence = await prepareTemplateSource(task)
     expect(evidence).toMatchObject({ canvas: { width: 1280, height: 720 } })
     expect(evidence.pages).toHaveLength(12)
+    expect(evidence.colors.slice(0, 3)).toContain("#14233B")
     const pictures = evidence.pages.map(({ structureSvg }) => structureSvg).join("")
     expect(pictures).toContain("#14233B")
     expect(pictures).toContain("Text placeholder")

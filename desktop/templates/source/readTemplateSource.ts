@@ -82,20 +82,19 @@ export const prepareTemplateSource = async ({
   const canvas = { width: w, height: h }
   const pictures = { draft, template, references: referencesOf(assets), canvas }
   const slides = templateSlides(template)
+  const structures = await Promise.all(slides.map((slide) => slideStructure(pictures, slide)))
   return {
     schemaVersion: 1,
     canvas,
-    colors: traits(template.theme.colors, /^#[\da-f]{6}$/i),
-    fonts: traits(template.theme.fonts, /^[^\p{Cc}]{1,120}$/u),
+    colors: colorsOf(template, structures),
+    fonts: traits(Object.values(template.theme.fonts), /^[^\p{Cc}]{1,120}$/u),
     fixedContent: [],
     approvedAssets: assets.map(({ id, mediaType, extension }) => ({ id, mediaType, extension })),
-    pages: await Promise.all(
-      slides.map(async (slide, index) => ({
-        pageNumber: slide.index ?? index + 1,
-        roleCandidates: [pageRoleOf(slide.pageType)],
-        structureSvg: shortened(await slideStructure(pictures, slide), LONGEST_PICTURES / slides.length),
-      })),
-    ),
+    pages: slides.map((slide, index) => ({
+      pageNumber: slide.index ?? index + 1,
+      roleCandidates: [pageRoleOf(slide.pageType)],
+      structureSvg: shortened(structures[index]!, LONGEST_PICTURES / slides.length),
+    })),
   }
 }
 
@@ -104,8 +103,20 @@ const requireSuccess = (message: string, run: EndedProcess) => {
   if (!hasSucceeded(run)) throw new Error(message, { cause: new Error(complaintOf(run)) })
 }
 
-const traits = (found: Readonly<Record<string, unknown>>, form: RegExp): readonly string[] => {
-  const texts = Object.values(found).filter((value) => typeof value === "string" && form.test(value)) as string[]
+/** What is seen on most slides comes first. A theme has other colours too, and those of links aren't a deck's look. */
+const colorsOf = ({ theme }: TemplateImport, structures: readonly string[]): readonly string[] => {
+  const slidesWith = new Map<string, number>()
+  for (const structure of structures) {
+    const seen = structure.toUpperCase().match(/#[\dA-F]{6}\b/g)
+    for (const color of new Set(seen)) slidesWith.set(color, (slidesWith.get(color) ?? 0) + 1)
+  }
+  const used = [...slidesWith].toSorted(([, one], [, other]) => other - one).map(([color]) => color)
+  const own = Object.entries(theme.colors).flatMap(([slot, color]) => (/hlink/i.test(slot) ? [] : [color]))
+  return traits([...used, ...own], /^#[\da-f]{6}$/i)
+}
+
+const traits = (found: readonly unknown[], form: RegExp): readonly string[] => {
+  const texts = found.filter((value) => typeof value === "string" && form.test(value)) as string[]
   return [...new Set(texts)].slice(0, MOST_TRAITS)
 }
 
