@@ -167,7 +167,7 @@ class Roundtrip(unittest.TestCase):
         [look] = json.loads((workspace.path / "pictures/looks.json").read_text(encoding="utf-8"))
         [text], [data] = look["texts"], look["data"]
         self.assertEqual([text[key] for key in ("id", "color", "isBold", "align")], ["sp2", "#C00000", True, "end"])
-        self.assertEqual(data, {"id": "sp3", "x": 100, "y": 100, "width": 400, "height": 300})
+        self.assertEqual(data, {"id": "sp3", "x": 100, "y": 100, "width": 200, "height": 40})
 
     def test_only_the_changed_word_differs(self):
         for old, text, new in (

@@ -9,6 +9,7 @@ from dataclasses import replace
 from pathlib import Path
 from typing import Any
 
+from ..drawing.geometry import Box
 from ..reading.deck import Deck, Slide
 from ..reading.slide_object import SlideObject
 from ..replaced_file import replace_file, write_json
@@ -70,11 +71,19 @@ def _look(deck: Deck, slide: Slide) -> dict[str, Any]:
         "accents": [f"#{palette[name].rgb}" for name in ACCENTS if name in palette],
         "texts": [{"id": mark.ref, **_text_look(mark.thing)} for mark in marks if mark.part == "text"],
         "data": [
-            {"id": mark.ref, **dict(zip(("x", "y", "width", "height"), map(round, mark.thing.frame.bounds)))}
+            {"id": mark.ref, **dict(zip(("x", "y", "width", "height"), map(round, _place(mark.thing))))}
             for mark in marks
             if mark.part != "text" and mark.thing.frame
         ],
     }
+
+
+def _place(thing: SlideObject) -> Box:
+    """Some programs give tables a frame that isn't theirs. Office programs go by columns and rows."""
+    x, y, width, height = thing.frame.bounds
+    if not thing.table:
+        return Box(x, y, width, height)
+    return Box(x, y, sum(thing.table.widths) or width, sum(thing.table.heights) or height)
 
 
 def _text_look(thing: SlideObject) -> dict[str, Any]:

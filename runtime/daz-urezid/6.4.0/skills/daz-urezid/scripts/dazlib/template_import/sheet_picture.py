@@ -217,7 +217,7 @@ class SheetPicture:
     def _table(self, table: Table, box: Box) -> Iterator[str]:
         heights = [max(LOWEST_ROW, height) for height in table.heights]
         rows = _edges(heights, box.y, max(box.height, sum(heights)))
-        columns = _edges(table.widths, box.x, box.width)
+        columns = _edges(table.widths, box.x, sum(table.widths) or box.width)
         for cell in table.cells:
             if cell.is_covered or cell.row + 1 >= len(rows) or cell.column + 1 >= len(columns):
                 continue
