@@ -76,25 +76,56 @@ const findBrowser = () =>
   find(["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"]) ??
   browserPlaces[process.platform]?.find(existsSync)
 
-let knownPython
+/** Python's own words on where it has found something. It names a file on each line, or fails. */
+const askPython = (python, question) => {
+  const { status, stdout } = spawnSync(python, ["-c", question], { encoding: "utf8" })
+  return status === 0 ? [python, ...stdout.trim().split(/\r?\n/)] : undefined
+}
+
+/** Starting Python takes longer than everything else here. While the files that it named are there, it isn't asked again. */
+const findOnce = (question, pythons) => {
+  const key = createHash("sha256")
+    .update([question, ...pythons].join("\n"))
+    .digest("hex")
+  const note = join(root, "node_modules", `.python-${key.slice(0, 16)}`)
+  const known = existsSync(note) ? readFileSync(note, "utf8").split("\n") : []
+  if (known.length > 0 && known.every(existsSync)) return known[0]
+  for (const python of pythons) {
+    const found = askPython(python, question)
+    if (!found) continue
+    writeFileSync(note, found.join("\n"))
+    return python
+  }
+  return undefined
+}
+
+const readsPictures = `
+import lxml.etree, PIL.Image
+print(lxml.etree.__file__, PIL.Image.__file__, sep="\\n")
+`
 
 /** A machine may have several interpreters; ours is the first that can read XML and pictures. */
 const findPython = () =>
-  (knownPython ??= [process.env.VANTELO_PYTHON_PATH, find(["python3"]), "/usr/bin/python3", find(["python"])]
-    .filter(Boolean)
-    .find((python) => spawnSync(python, ["-c", "import lxml.etree, PIL.Image"], { stdio: "ignore" }).status === 0))
+  findOnce(
+    readsPictures,
+    [process.env.VANTELO_PYTHON_PATH, find(["python3"]), "/usr/bin/python3", find(["python"])].filter(Boolean),
+  )
 
 /** Besides the reader of PDF documents, Chinese ones need its character maps, which Debian keeps in a package of their own. */
 const readsPdf = `
 import importlib.util, os, sys
 found = importlib.util.find_spec("pdfminer")
 places = ["/usr/share/pdfminer", os.path.join(os.path.dirname(found.origin), "cmap")] if found else []
-sys.exit(not any(os.path.isfile(os.path.join(place, "GBK-EUC-H.pickle.gz")) for place in places))
+maps = [os.path.join(place, "GBK-EUC-H.pickle.gz") for place in places]
+present = [file for file in maps if os.path.isfile(file)]
+if not present:
+    sys.exit(1)
+print(found.origin, present[0], sep="\\n")
 `
 
 const findPdfReader = () => {
   const python = findPython()
-  return python && spawnSync(python, ["-c", readsPdf], { stdio: "ignore" }).status === 0 ? python : undefined
+  return python && findOnce(readsPdf, [python])
 }
 
 /**
