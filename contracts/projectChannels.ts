@@ -79,6 +79,7 @@ export const vanteloProjectCreateRequestSchema = z.object({
 export const vanteloProjectIpcErrorSchema = errorOf([
   "INVALID_REQUEST",
   "PROJECT_NOT_FOUND",
+  "DISK_FULL",
   "PROJECT_QUERY_FAILED",
   "PROJECT_CREATE_FAILED",
 ])
@@ -120,7 +121,7 @@ export const VANTELO_PROJECT_IPC = {
     "vantelo:project:create",
     () => vanteloProjectCreateRequestSchema,
     () => vanteloProjectContextResponseSchema,
-    ["INVALID_REQUEST", "PROJECT_CREATE_FAILED"],
+    ["INVALID_REQUEST", "DISK_FULL", "PROJECT_CREATE_FAILED"],
   ),
   open: channel(
     "vantelo:project:open",

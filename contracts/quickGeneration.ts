@@ -88,7 +88,7 @@ export const vanteloQuickWorkspaceResponseSchema = responseOf(
   vanteloWorkspaceErrorResponseSchema,
 )
 
-const commandErrors = ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "WORKSPACE_COMMAND_FAILED"] as const
+const commandErrors = ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "DISK_FULL", "WORKSPACE_COMMAND_FAILED"] as const
 
 export const quickGenerationChannels = {
   quickLoad: channel(

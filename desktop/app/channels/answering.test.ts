@@ -31,7 +31,7 @@ it("a page gets checked data, and a code where something is wrong", async () => 
 
   act.mockResolvedValueOnce({ deleted: "yes" })
   expect(await answer(asked, window)).toMatchObject({ error: { code: "PROJECT_QUERY_FAILED" } })
-  const cause = new Error("The disk is full")
+  const cause = new Error("The file is locked")
   act.mockRejectedValueOnce(cause)
   expect(await answer(asked, window)).toEqual({ schemaVersion: 1, ok: false, error: { code: "PROJECT_QUERY_FAILED" } })
   expect(report.mock.calls.map(([operation]) => operation)).toEqual(["deleteProject", "deleteProject"])

@@ -19,7 +19,7 @@ import { shownWorkflow } from "./quickGeneration.ts"
 interface GenerationStatusProps {
   readonly workspace: QuickGenerationWorkspace
   readonly outdated: boolean
-  readonly actionError: boolean
+  readonly actionError: TranslationKey | undefined
   readonly busy: boolean
   readonly retryDisabled: boolean
   readonly thinking: AgentThinkingSignal | undefined
@@ -81,7 +81,7 @@ export function GenerationStatus(props: GenerationStatusProps) {
         />
       </Show>
       <Show when={props.actionError}>
-        <Told tone="danger" title="quickGenerate.error.title" text="quickGenerate.error" t={props.t} />
+        {(text) => <Told tone="danger" title="quickGenerate.error.title" text={text()} t={props.t} />}
       </Show>
       <Show when={props.settings}>
         {(section) => (

@@ -1,13 +1,14 @@
 import { createEffect, createMemo, createSignal, flush, Show, untrack } from "solid-js"
 import { QUICK_GENERATION_DEFAULT_PAGE_COUNT, type QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneration"
 import { isGoingOn } from "@vantelo/contracts/runOutlook"
-import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import type { TranslationKey, VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { EmptyState } from "../../session-ui/kit/EmptyState.tsx"
 import { flag } from "../../session-ui/kit/flag.ts"
 import { PageHead } from "../../session-ui/kit/PageHead.tsx"
 import type { AgentThinkingTracker } from "../shared/AgentThinkingTracker.ts"
 import { createActions } from "../shared/createActions.ts"
 import { createLoader, type Loader } from "../shared/createLoader.ts"
+import { explainedFailure } from "../shared/explainedFailure.ts"
 import type { QuickGenerationUiService } from "../shared/quickGenerationUiService.ts"
 import { createTimer } from "../shared/createTimer.ts"
 import type { SettingsSection } from "../shared/SettingsRecoveryState.tsx"
@@ -111,7 +112,7 @@ function GenerationForm(props: GenerationFormProps) {
   const [pageCount, setPageCount] = createSignal(
     untrack(() => props.wish.pageCount) || String(QUICK_GENERATION_DEFAULT_PAGE_COUNT),
   )
-  const [actionError, setActionError] = createSignal(false)
+  const [actionError, setActionError] = createSignal<TranslationKey>()
   const { running: action, createAction } = createActions<"start" | "stop">()
   const busy = () => action() !== undefined
   const running = createMemo(() => isGoingOn(props.workspace.activity))
@@ -134,20 +135,20 @@ function GenerationForm(props: GenerationFormProps) {
   )
 
   // Another window may have done what failed here.
-  createEffect(running, () => void setActionError(false), { defer: true })
+  createEffect(running, () => void setActionError(undefined), { defer: true })
 
   const writePrompt = (text: string) => {
     setPrompt(text)
     void keepWish(props.projectId, "brief", text)
-    setActionError(false)
+    setActionError(undefined)
   }
   const writePageCount = (text: string) => {
     setPageCount(text)
     void keepWish(props.projectId, "pageCount", text)
-    setActionError(false)
+    setActionError(undefined)
   }
   const perform = async (name: string, call: () => Promise<QuickGenerationWorkspace>) => {
-    setActionError(false)
+    setActionError(undefined)
     try {
       props.loader.accept(await call())
     } catch (error) {
@@ -157,7 +158,7 @@ function GenerationForm(props: GenerationFormProps) {
       // Another window may have been faster.
       if (running() === (name === "start")) return
       if (name === "start") props.thinking?.preview("failed")
-      setActionError(true)
+      setActionError(explainedFailure(error instanceof Error ? error.message : "") ?? "quickGenerate.error")
     }
   }
   const start = createAction("start", async () => {

@@ -39,9 +39,7 @@ export function VanteloProjectCreate(props: ProjectCreateProps) {
           <TemplateChoice form={form} t={props.t} />
         </Show>
         <NameField form={form} t={props.t} />
-        <Show when={form.failed()}>
-          <Notice tone="danger">{props.t("shell.create.error")}</Notice>
-        </Show>
+        <Show when={form.failure()}>{(text) => <Notice tone="danger">{props.t(text())}</Notice>}</Show>
         <FormEnd form={form} t={props.t} onCancel={props.onCancel} />
       </div>
     </form>

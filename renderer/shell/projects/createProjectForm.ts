@@ -3,8 +3,9 @@ import type { VanteloProjectContext, VanteloProjectCreateInput } from "@vantelo/
 import type { ProjectTemplateSelection } from "@vantelo/contracts/projectTemplate"
 import type { VanteloProjects } from "../../bridge/VanteloBridge.ts"
 import type { TranslationKey } from "../../localisation/VanteloTranslator.ts"
-import { dataOf } from "../../pages/shared/answers.ts"
+import { requireData } from "../../pages/shared/answers.ts"
 import { createActions } from "../../pages/shared/createActions.ts"
+import { explainedFailure } from "../../pages/shared/explainedFailure.ts"
 import {
   initialProjectCreationRoute,
   projectCreationRouteAcceptsTemplate,
@@ -50,7 +51,7 @@ export const createProjectForm = (props: ProjectFormOptions) => {
     [projectCreationRouteSource(initial)]: initial,
   })
   const [template, setTemplate] = createSignal(untrack(() => props.initialTemplate))
-  const [failed, setFailed] = createSignal(false)
+  const [failure, setFailure] = createSignal<TranslationKey>()
   const { running, createAction } = createActions<"submitting">()
 
   const route = () => remembered()[group()]
@@ -88,16 +89,17 @@ export const createProjectForm = (props: ProjectFormOptions) => {
 
   const submit = createAction("submitting", async () => {
     if (!isValid()) return
-    setFailed(false)
-    const context = await dataOf(props.projects.create(input()))
+    setFailure(undefined)
+    const context = await requireData(props.projects.create(input())).catch((error: Error) => {
+      setFailure(explainedFailure(error.message) ?? "shell.create.error")
+    })
     if (context) props.onCreated(context)
-    else setFailed(true)
   })
   return {
     name,
     enterName: (text: string) => {
       setName(text)
-      setFailed(false)
+      setFailure(undefined)
     },
     group,
     chooseGroup: setGroup,
@@ -106,8 +108,8 @@ export const createProjectForm = (props: ProjectFormOptions) => {
     template,
     removeTemplate: () => void setTemplate(undefined),
     submitting: () => running() !== undefined,
-    /** Whether the last try failed and nothing has been typed since. */
-    failed,
+    /** Why the last try failed, as long as nothing has been typed since. */
+    failure,
     isValid,
     hintKey,
     submit,
