@@ -43,6 +43,11 @@ export const authoringPrompt = (wish: AuthoringWish, resume: AuthoringProgress |
     "Do not reproduce business content of the source. Do not invent paths, commands, ids or further kinds of template.",
     "Brand and Style templates contain no page SVGs. Layout and Deck templates contain a reusable, content-neutral roster of SVG pages.",
     "Approved images are installed as ../images/<id><extension>, approved icons as ../icons/imported/<id><extension>.",
+    ...(evidence.logo
+      ? [
+          `${evidence.logo} is the logo that the user has chosen: show it wherever the deck shows its own, or in a corner of every page.`,
+        ]
+      : []),
     "Reference only approved asset ids, and list every referenced id in approvedAssetIds.",
     ...(repairFeedback.length > 0
       ? ["Fix every finding in repairFeedback in this attempt, and do not repeat the structure that caused it."]

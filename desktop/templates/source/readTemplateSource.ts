@@ -39,6 +39,8 @@ export interface AuthoringEvidence {
   readonly fonts: readonly string[]
   readonly fixedContent: readonly []
   readonly approvedAssets: readonly Omit<ApprovedAsset, "source">[]
+  /** The approved asset that the user has chosen beside the deck. */
+  readonly logo?: string | undefined
   readonly pages: readonly {
     readonly pageNumber: number
     readonly roleCandidates: readonly string[]
@@ -89,6 +91,7 @@ export const prepareTemplateSource = async ({
     colors: colorsOf(template, structures),
     fonts: traits(Object.values(template.theme.fonts), /^[^\p{Cc}]{1,120}$/u),
     fixedContent: [],
+    logo: assets.find(({ source }) => source.startsWith("source/"))?.id,
     approvedAssets: assets.map(({ id, mediaType, extension }) => ({ id, mediaType, extension })),
     pages: slides.map((slide, index) => ({
       pageNumber: slide.index ?? index + 1,
