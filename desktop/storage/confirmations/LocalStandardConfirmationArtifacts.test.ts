@@ -146,7 +146,7 @@ describe("the second stage of the confirmation", () => {
     expect(document).toMatchObject({ page_count: { value: "40" }, audience: { value: "The board" }, lang: "en" })
     expect(document.template_application).toBeUndefined()
     const directions = document.design_directions.candidates.map(({ id }: { id: string }) => id)
-    expect(directions).toEqual(["calm-figures", "printed-report", "bold-green"])
+    expect(directions).toEqual(["executive-clarity", "editorial-evidence", "bold-signal"])
   })
 
   it("with templates offers the ways to follow them", async () => {
@@ -175,7 +175,10 @@ describe("the second stage of the confirmation", () => {
     await artifacts.prepareStage2({ project, pageCount: 12 })
     const document = readDocument(project, "recommendations.stage2.json")
     expect(document.template_application.value).toContain("tern-ferries")
-    expect(document.design_directions.candidates[0]).toMatchObject({ id: "calm-figures", name_en: "Figures first" })
+    expect(document.design_directions.candidates[0]).toMatchObject({
+      id: "executive-clarity",
+      name_en: "Figures first",
+    })
   })
 
   it("follows a confirmed first stage only", async () => {

@@ -31,7 +31,7 @@ const custom = { mode: "custom", visual_style: "custom" } as const
 const bodySize = { body_size: 24, body_size_unit: "px" } as const
 
 const calmFigures: DesignDirection = {
-  id: "calm-figures",
+  id: "executive-clarity",
   name_en: "Calm figures",
   name_zh: "冷静的数据",
   note_en: "Conclusions first, for decisions.",
@@ -58,7 +58,7 @@ const calmFigures: DesignDirection = {
 }
 
 const printedReport: DesignDirection = {
-  id: "printed-report",
+  id: "editorial-evidence",
   name_en: "Printed report",
   name_zh: "印刷年报",
   note_en: "A question, argued like a good article.",
@@ -85,7 +85,7 @@ const printedReport: DesignDirection = {
 }
 
 const boldGreen: DesignDirection = {
-  id: "bold-green",
+  id: "bold-signal",
   name_en: "Bold and green",
   name_zh: "大胆的绿",
   note_en: "One statement a slide, heard in the last row.",
