@@ -49,11 +49,13 @@ export const createBackgroundEngine = ({ logger, environment, onStarted }: Engin
     connection: () => connection,
     stop,
     async start() {
+      logger.log("sidecar connection started", { version: "v2" })
       try {
         const first = await launch()
         noteEngineSecret(first.password)
         firstStart.resolve(first)
         onStarted()
+        logger.log("loading task finished")
       } catch (error) {
         firstStart.reject(error)
         if (isWanted) logger.error("failed to start sidecar", { error })

@@ -159,10 +159,11 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     templates: templates.service,
     hasActiveAgentPrompts,
     recover,
+    /** Templates whose making an earlier start has broken off can be gone on with. */
+    recoverTemplates: templates.recover,
     /** The same for an application that has just started, the only one on its folder. Nobody may work in it yet. */
     async takeOver(): Promise<void> {
       await generation.releaseAbandoned()
-      await templates.recover().catch(report("template.recovery-failed"))
       await removeUnfinishedProjects({
         projectsRoot,
         get: (id) => projects.get(id),

@@ -111,11 +111,13 @@ export const createEngine = ({ logger, freePort, environment, onEvent, onStarted
   }
 
   const start = async () => {
+    logger.log("sidecar connection started", { version: "v1" })
     try {
       const health = await launchFirst()
       firstStart.resolve(server())
       await healthy(health).catch((error: unknown) => report("sidecar health check failed", error))
       onStarted()
+      logger.log("loading task finished")
     } catch (error) {
       firstStart.reject(error)
       report("failed to start sidecar", error)

@@ -43,6 +43,9 @@ export const openProduct = async (
     logger.error("Vantelo project operation failed", { operation, error })
   const recovered = (recovery: Promise<void>) => recovery.catch((error: unknown) => report("recover", error))
   await recovered(runtime.takeOver())
+  await runtime
+    .recoverTemplates()
+    .catch((error: unknown) => logger.warn("Vantelo interrupted template recovery failed", { error }))
   const applier = createApplier(logger, engine, runtime.hasActiveAgentPrompts)
 
   const findUnreachableModel = createUnreachableModelFinder({

@@ -9,6 +9,7 @@ import { shipsPython } from "../runtime/installation/shipsPython.ts"
 import { application } from "../shell/application.ts"
 import type { Logger } from "../shell/logs/runLog.ts"
 import { runsInBackground } from "./engineServer.ts"
+import { startupMetrics } from "./startupMetrics.ts"
 
 /** Where the application's own files begin. */
 export const root = join(import.meta.dirname, "..", "..")
@@ -28,6 +29,7 @@ export const resolvePresentationRuntime = async (logger: Logger): Promise<Vantel
     if (applied) logger.log("Vantelo DAZ Urezid v6 data cutover applied", { deleted })
   }
   await describe(runtime, diagnostics, logger)
+  startupMetrics.mark("runtime-resolved")
   return diagnostics
 }
 
