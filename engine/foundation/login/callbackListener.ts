@@ -17,6 +17,13 @@ import * as KeyedMutex from "../lock/KeyedMutex.ts"
 import * as CallbackPage from "./callbackPage.ts"
 import { LoginError } from "./LoginError.ts"
 
+/** What the page says of a request that can't end a login. */
+export interface Complaints {
+  readonly withoutState: string
+  readonly wrongState: string
+  readonly withoutCode: string
+}
+
 export interface Expected {
   /** 0 for any free one. */
   readonly port: number
@@ -27,6 +34,7 @@ export interface Expected {
   readonly provider?: string
   /** Where the page brings the token, for providers that put one into its address in place of a code. */
   readonly tokenPath?: string
+  readonly complaints?: Complaints
 }
 
 export type Parameters = Readonly<Record<string, string | undefined>>
@@ -54,6 +62,12 @@ interface Answer {
 const page = (status: number, body: string): Answer => ({ status, body, type: "html" })
 
 const invalidState: Answer = { status: 400, body: "Invalid state - potential CSRF attack" }
+
+const usualComplaints: Complaints = {
+  withoutState: invalidState.body,
+  wrongState: invalidState.body,
+  withoutCode: "Missing authorization code",
+}
 
 const longestReport = 65_536
 
@@ -89,11 +103,12 @@ const answerReport = async (waits: ReadonlyArray<Wait>, report: Parameters): Pro
 }
 
 const answerBrowser = async (waits: ReadonlyArray<Wait>, parameters: Parameters): Promise<Answer> => {
-  const [{ provider, tokenPath } = {}] = waits
+  const [{ provider, tokenPath, complaints = usualComplaints } = {}] = waits
   const named = provider === undefined ? {} : { provider }
   if (tokenPath) return page(200, CallbackPage.bootstrap({ tokenPath, ...named }))
   const wait = waits.find(({ state }) => state === parameters["state"])
-  if (!wait) return page(invalidState.status, CallbackPage.error(invalidState.body, named))
+  const complaint = parameters["state"] ? complaints.wrongState : complaints.withoutState
+  if (!wait) return page(invalidState.status, CallbackPage.error(complaint, named))
   const failure = await outcomeOf(wait, parameters)
   if (failure === undefined) return page(200, CallbackPage.success(named))
   return page(refusalIn(parameters) ? 200 : 400, CallbackPage.error(failure, named))
@@ -194,7 +209,8 @@ const timeout = new LoginError({ message: "OAuth callback timeout - authorizatio
 const codeIn = (wait: Wait, parameters: Parameters): Effect.Effect<string, LoginError> => {
   const name = wait.tokenPath ? "access_token" : "code"
   const code = parameters[name]
-  const missing = wait.tokenPath ? "Missing access_token in callback" : "Missing authorization code"
+  const { withoutCode } = wait.complaints ?? usualComplaints
+  const missing = wait.tokenPath ? "Missing access_token in callback" : withoutCode
   const refusal = refusalIn(parameters) ?? (code ? undefined : missing)
   return refusal === undefined ? Effect.succeed(code ?? "") : Effect.fail(new LoginError({ message: refusal }))
 }

@@ -155,17 +155,17 @@ const closeBlock: Read<"contentBlockStop"> = (state, { contentBlockIndex: index 
   return { ...state, lifecycle: Lifecycle.reasoningEnd(withoutText, events, thoughtId(index), metadata) }
 }
 
+const brokenStreams = ["internalServerException", "modelStreamErrorException", "serviceUnavailableException"]
+
 /** They may be gone when somebody asks again. */
-const passing = [
-  ...["internalServerException", "modelStreamErrorException", "serviceUnavailableException"],
-  ...["throttlingException", "modelTimeoutException"],
-]
+const passing = [...brokenStreams, "throttlingException", "modelTimeoutException"]
 
 const failureIn = (event: JsonObject): LLMEvent | undefined => {
   const [name, failure] = Object.entries(event).find(([member]) => member.endsWith("Exception")) ?? []
   if (name === undefined) return undefined
   const told = isRecord(failure) ? failure["message"] : undefined
-  const message = typeof told === "string" && told ? told : `${LABEL} error: ${name}`
+  const usual = `${LABEL} ${brokenStreams.includes(name) ? "stream error" : "error"}`
+  const message = typeof told === "string" && told ? told : usual
   const isTooLong = name === "validationException" && isContextOverflow(message)
   return LLMEvent.providerError({
     message,

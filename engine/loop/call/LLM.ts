@@ -142,6 +142,8 @@ export const layer = Layer.effect(
         ...(native?.type === "unsupported" && { "llm.native_unsupported_reason": native.reason }),
       })
       if (native?.type === "supported") return native.stream
+      if (native)
+        yield* Effect.logInfo("native runtime unavailable; falling back to sdk", { ...facts, reason: native.reason })
 
       const { temperature, topP, topK, maxOutputTokens, options } = request.params
       const { fullStream } = streamText({

@@ -20,6 +20,12 @@ export interface Started {
 
 type Failure = NotFoundError | McpError
 
+const complaints: CallbackListener.Complaints = {
+  withoutState: "Missing required state parameter - potential CSRF attack",
+  wrongState: "Invalid or expired state parameter - potential CSRF attack",
+  withoutCode: "No authorization code provided",
+}
+
 export interface Logins {
   /** For a caller that opens the page itself, and brings the code to `finishAuth`. */
   readonly startAuth: (name: string) => Effect.Effect<Started, Failure>
@@ -85,7 +91,12 @@ export const open = Effect.fnUntraced(function* (
   const loginInBrowser = Effect.fnUntraced(function* (name: string, onAuthorization?: (url: string) => void) {
     const entry = yield* remoteEntry(name)
     const oauthState = newState()
-    const callback = yield* CallbackListener.listen({ ...callbackAddress(entry), state: oauthState, provider: "MCP" })
+    const callback = yield* CallbackListener.listen({
+      ...callbackAddress(entry),
+      state: oauthState,
+      provider: "MCP",
+      complaints,
+    })
     const page = yield* start(name, entry, oauthState)
     if (!page) return undefined
     const login = pending.get(name)

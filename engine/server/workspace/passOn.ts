@@ -87,7 +87,9 @@ export const makePassOn = Effect.gen(function* () {
       return HttpServerResponse.jsonUnsafe(tickets.issue(terminal))
     const fence = fenceIn(response.headers)
     if (!fence) return response
+    yield* Effect.logInfo("waiting for state", { workspaceID: id, state: fence })
     return yield* workspaces.waitForSync(id, fence).pipe(
+      Effect.andThen(Effect.logInfo("state fully synced", { workspaceID: id, state: fence })),
       Effect.as(response),
       Effect.catch(({ message }) => Effect.succeed(unavailable(message))),
     )

@@ -76,7 +76,7 @@ export const make = Effect.gen(function* () {
         Effect.catchDefect((error) => {
           leftOut.add(sessionID)
           const facts = { workspaceID: workspace.id, sessionID, error: errorMessage(error) }
-          return Effect.as(Effect.logWarning("a session of a workspace is no longer copied", facts), false)
+          return Effect.as(Effect.logWarning("failed to replay global event", facts), false)
         }),
       )
     }
