@@ -7,7 +7,12 @@ export interface RedrawnSlide {
   readonly pageType: string
   readonly frozenContent: Pick<BeautifySlideLock, "texts" | "tables" | "charts" | "diagrams">
   readonly design: Pick<BeautifyPlan, "density" | "palette" | "typography">
-  readonly pictures: ReadonlyArray<{ readonly href: string; readonly alt: string }>
+  readonly pictures: ReadonlyArray<{
+    readonly href: string
+    readonly alt: string
+    readonly width: number
+    readonly height: number
+  }>
   readonly viewBox: string
 }
 
@@ -244,7 +249,13 @@ const drawDiagram = (id: string, items: readonly string[], box: Box, { colours, 
     })
     .join("")
 
-const drawPicture = (id: string, { href, alt }: RedrawnSlide["pictures"][number], box: Box) => {
+/** A small sign stays one, wherever there is room for more. */
+const MOST_GROWTH = 1.6
+
+const drawPicture = (id: string, { href, alt, ...old }: RedrawnSlide["pictures"][number], room: Box) => {
+  const width = Math.min(room.width, old.width * MOST_GROWTH)
+  const height = Math.min(room.height, old.height * MOST_GROWTH)
+  const box = { x: room.x + (room.width - width) / 2, y: room.y + (room.height - height) / 2, width, height }
   const place = `x="${round(box.x)}" y="${round(box.y)}" width="${round(box.width)}" height="${round(box.height)}"`
   return group(
     id,
