@@ -70,6 +70,7 @@ export const projectFieldsSchema = z.object({
   projectPath: nonEmptyString,
   canvasFormat: nonEmptyString,
   language: nonEmptyString,
+  /** The slides that the finished deck will have; 0 until its workflow knows. */
   pageCount: naturalNumber,
   modelProvider: nonEmptyString.optional(),
   modelId: nonEmptyString.optional(),

@@ -1,8 +1,7 @@
 import { randomUUID } from "node:crypto"
 import type { ProjectSnapshot, ProjectStatus } from "@vantelo/contracts/project"
 import type { ProjectSourceRecord } from "@vantelo/contracts/projectSource"
-import { moveProject } from "../../lifecycle/project/moveProject.ts"
-import type { FailureDetails } from "../../lifecycle/project/projectTransition.ts"
+import { type Move, moveProject } from "../../lifecycle/project/moveProject.ts"
 import { requireSeenProject, type SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import type { LocalBeautifyArtifactStore } from "../../storage/documents/LocalBeautifyArtifactStore.ts"
@@ -62,34 +61,28 @@ export class BeautifyAnalysisService {
       const canvasFormat = requireRedrawable(lock)
       await artifacts.saveLock(analyzing, lock)
       const facts = { pageCount: lock.slideCount, canvasFormat }
-      return await this.#move(analyzing, ["WAITING_STRATEGY_CONFIRMATION"], facts)
+      return await this.#move(analyzing, ["WAITING_STRATEGY_CONFIRMATION"], { facts })
     } catch (failure) {
       await this.#fail(analyzing.id, failure)
       throw failure
     }
   }
 
-  async #fail(projectId: string, failure: unknown): Promise<void> {
+  async #fail(projectId: string, reason: unknown): Promise<void> {
     const project = await this.#options.projects.load(projectId)
     if (project?.status !== "ANALYZING") return
-    const message = (failure instanceof Error && failure.message.trim()) || "Beautify analysis failed"
-    await this.#move(
-      project,
-      ["FAILED"],
-      {},
-      { task: "beautify-analysis", command: "pptx-intake", exitCode: null, message },
-    )
+    const message = (reason instanceof Error && reason.message.trim()) || "Beautify analysis failed"
+    const failure = { task: "beautify-analysis", command: "pptx-intake", exitCode: null, message }
+    await this.#move(project, ["FAILED"], { failure })
   }
 
   async #move(
     previousProject: ProjectSnapshot,
     way: readonly ProjectStatus[],
-    facts: Partial<ProjectSnapshot> = {},
-    failure?: FailureDetails,
+    options: Pick<Move, "facts" | "failure"> = {},
   ): Promise<ProjectSnapshot> {
-    const moved = moveProject(previousProject, way, { at: this.#now(), id: randomUUID, ...(failure && { failure }) })
-    const project = { ...moved.project, ...facts }
-    const events = moved.events.map((event) => (failure ? { ...event, status: "failed" } : event))
+    const { project, ...moved } = moveProject(previousProject, way, { at: this.#now(), id: randomUUID, ...options })
+    const events = moved.events.map((event) => (options.failure ? { ...event, status: "failed" } : event))
     await this.#options.projects.saveState({ previousProject, project, events })
     return project
   }

@@ -7,6 +7,7 @@ import { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkfl
 import { VanteloWorkflowExecutionError } from "../../lifecycle/workflow/VanteloWorkflowExecutionError.ts"
 import { LocalNativeFillArtifactStore } from "../../storage/documents/LocalNativeFillArtifactStore.ts"
 import { LocalProjectRecoveryPersistence } from "../../storage/LocalProjectRecoveryPersistence.ts"
+import { findProject } from "../../storage/SqliteProjectRepository.ts"
 import { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
 import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
 import { temporaryFolder } from "../../testing/temporaryFolder.ts"
@@ -133,6 +134,8 @@ const open = async () => {
   return {
     application,
     plans,
+    /** As the list of projects tells it. */
+    pageCount: () => findProject(storage.database, id)?.pageCount,
     [Symbol.dispose]: () => {
       storage[Symbol.dispose]()
       files[Symbol.dispose]()
@@ -167,12 +170,14 @@ describe("a deck with new content", () => {
     const revised = { ...planOf(plannedSlide({ replacements: [long] })), revision: 1 }
     expect((await application.revise(revised)).activity.warningCount).toBe(1)
     await expect(application.confirm()).rejects.toThrow("Native fill warning requires acceptance: text_capacity")
-    await application.revise({ ...revised, revision: 2, acceptedWarningCodes: ["text_capacity"] })
+    const slides = [...revised.slides, plannedSlide()]
+    await application.revise({ ...revised, slides, revision: 2, acceptedWarningCodes: ["text_capacity"] })
     expect(await application.confirm()).toMatchObject({
       projectStatus: "READY_FOR_REVIEW",
       activity: { state: "completed", completed: 7, warningCount: 0 },
       validation: { artifact: { fileName: "Harbour.pptx" } },
     })
+    expect(fill.pageCount()).toBe(2)
   })
 
   it("is finished wherever the application has died, and the agent plans no more often than it must", async () => {

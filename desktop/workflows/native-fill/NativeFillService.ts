@@ -8,8 +8,7 @@ import { nativeFillPlanSchema, nativeFillWorkspaceSchema } from "@vantelo/contra
 import type { ProjectSnapshot, ProjectStatus } from "@vantelo/contracts/project"
 import type { ProjectSourceRecord } from "@vantelo/contracts/projectSource"
 import { digestOf } from "../../lifecycle/generation/digest.ts"
-import { moveStored } from "../../lifecycle/project/moveProject.ts"
-import type { FailureDetails, TransitionTrigger } from "../../lifecycle/project/projectTransition.ts"
+import { type Move, moveStored } from "../../lifecycle/project/moveProject.ts"
 import { presentProject } from "../../lifecycle/project/requireActiveProject.ts"
 import { requireSeenProject, type SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { ProjectWork, Task } from "../../lifecycle/workflow/ProjectWork.ts"
@@ -156,7 +155,8 @@ export class NativeFillService {
         await this.#askAgain(project, files, plan, check)
         const confirmed: NativeFillPlan = { ...plan, status: "confirmed" }
         await artifacts.savePlan(project, confirmed, planRevision)
-        const applying = await this.#move(project, ["APPLYING_FILL_PLAN"], { trigger: "user-confirmation" })
+        const facts = { pageCount: plan.slides.length }
+        const applying = await this.#move(project, ["APPLYING_FILL_PLAN"], { trigger: "user-confirmation", facts })
         await workflow.confirm(projectId, planRevision, digestOf(confirmed))
         await this.#write(applying, files, confirmed, stopped)
         await this.#advance(applying, "QUALITY_CHECKING", "READY_FOR_REVIEW")
@@ -286,7 +286,7 @@ export class NativeFillService {
   #move(
     previousProject: ProjectSnapshot,
     statuses: readonly ProjectStatus[],
-    options: { readonly trigger?: TransitionTrigger; readonly failure?: FailureDetails } = {},
+    options: Pick<Move, "trigger" | "failure" | "facts"> = {},
   ): Promise<ProjectSnapshot> {
     const move = { at: this.#now(), id: this.#options.eventId, ...options }
     return moveStored(this.#options.projects, previousProject, statuses, move)

@@ -36,6 +36,13 @@ it("finds projects by any part of their name, in any case, and says how many", a
   expect(names()).toHaveLength(14)
 })
 
+it("says how many slides each deck has", async () => {
+  const decks = [1, 8].map((pageCount) => exampleProject({ id: `deck-${pageCount}`, pageCount }))
+  await open("all", { projects: decks })
+  await see("1 slide")
+  await see("8 slides")
+})
+
 it("sorts by the moment of the last change, whatever its time zone, then by id", () => {
   const projects = [
     exampleProject({ id: "c", updatedAt: "2026-05-01T09:00:00Z" }),
