@@ -35,8 +35,9 @@ const collectMaterialImages = async (project: string): Promise<readonly Material
   const names = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith(".md")).toSorted()
   const images = new Map<string, MaterialImage>()
   for (const name of names) {
-    for (const image of await imagesOfDocument(project, join(folder, name))) {
-      if (images.size < MOST_IMAGES && !images.has(image.fileName)) images.set(image.fileName, image)
+    for await (const image of imagesOfDocument(project, join(folder, name))) {
+      if (!images.has(image.fileName)) images.set(image.fileName, image)
+      if (images.size === MOST_IMAGES) return [...images.values()]
     }
   }
   return [...images.values()]
@@ -44,21 +45,19 @@ const collectMaterialImages = async (project: string): Promise<readonly Material
 
 const reference = /!\[([^\]]*)\]\(\s*<?([^)>\s]+)>?(?:\s+"[^"]*")?\s*\)/g
 
-const imagesOfDocument = async (project: string, path: string): Promise<readonly MaterialImage[]> => {
+/** One after the other: a long document has far more than anybody takes. */
+async function* imagesOfDocument(project: string, path: string): AsyncGenerator<MaterialImage> {
   const stem = basename(path, ".md")
   const text = await readMarkdown(path)
   const assets = await realpath(join(dirname(path), `${stem}_files`)).catch(() => undefined)
-  if (text === undefined || assets === undefined) return []
-  const images: MaterialImage[] = []
-  let heading = ""
+  if (text === undefined || assets === undefined) return
   for (const found of text.matchAll(reference)) {
-    heading = sectionTitleBefore(text, found.index) ?? heading
     const sourcePath = await resolveImage(found[2] ?? "", assets, project)
     if (sourcePath === undefined) continue
     const fileName = `${stem.slice(0, 8)}-${basename(sourcePath).toLowerCase()}`
-    images.push({ fileName, sourcePath, caption: bounded(found[1]?.trim() || heading) })
+    const caption = found[1]?.trim() || sectionTitleBefore(text, found.index) || ""
+    yield { fileName, sourcePath, caption: bounded(caption) }
   }
-  return images
 }
 
 const readMarkdown = async (path: string): Promise<string | undefined> => {
