@@ -7,10 +7,10 @@ import { exampleRun } from "../lifecycle/workflow/testing/exampleRun.ts"
 import { temporaryStorage } from "../storage/testing/temporaryStorage.ts"
 import { createGeneration } from "./createGeneration.ts"
 
-/** An engine that knows one thing only: how to stop a session. */
+/** An engine that knows one thing only: how to stop a session. Questions of how it stands change nothing. */
 const serveAborts = async (asked: string[]) => {
   const server = createServer((request, response) => {
-    asked.push(`${request.method} ${request.url}`)
+    if (request.method !== "GET") asked.push(`${request.method} ${request.url}`)
     response.setHeader("content-type", "application/json").end("true")
   }).listen(0, "127.0.0.1")
   await once(server, "listening")
