@@ -4,6 +4,7 @@ import { spawn } from "node:child_process"
 import { once } from "node:events"
 import { dirname, join } from "node:path"
 import { fileURLToPath } from "node:url"
+import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
 import { temporaryFolder } from "../git/testing/TestRepository.ts"
 import * as Permission from "../permission/Permission.ts"
 import * as Plugin from "../plugin/Plugin.ts"
@@ -11,7 +12,7 @@ import * as ModelV2 from "../provider/ModelV2.ts"
 import type { Assistant } from "../session/record/Message.ts"
 import * as Session from "../session/Session.ts"
 import { answer, question } from "../session/testing/sessionStore.ts"
-import { asks, call, cut, fail, finish, refuse, returned, silence, type Step } from "../testing/answers.ts"
+import { asks, call, cut, fail, finish, reasoning, refuse, returned, silence, type Step } from "../testing/answers.ts"
 import { kindsOf, loopServices, openAgent, saying, storedIn, textOf, toolOf, toolsOf } from "./testing/agentMachine.ts"
 
 const weather = toolOf("weather", () => Effect.succeed(saying("sunny")))
@@ -113,6 +114,28 @@ layer(loopServices([weather, careful, slow, count]), { excludeTestServices: true
       assert.strictEqual(errorOf(answer)?.name, "MessageAbortedError")
       assert.strictEqual(yield* Effect.promise(() => request.outcome), "abandoned")
       assert.lengthOf(model.requests, 1)
+    }),
+  )
+
+  it.effect("that is cancelled at its first words keeps them", () =>
+    Effect.gen(function* () {
+      const pieces = [reasoning("Well"), "Half an ans"]
+      const { ask, cancel, sessionID } = yield* openAgent(() => [...pieces, silence()])
+      const stopAt = (words: string) =>
+        EventV2Bridge.use.listen(({ type, data }) =>
+          type === "message.part.delta" && data.sessionID === sessionID && data.delta === words
+            ? Effect.andThen(Effect.forkDetach(cancel), Effect.sleep(100))
+            : Effect.void,
+        )
+      for (const words of ["Well", "Half an ans"]) {
+        const stop = yield* stopAt(words)
+        const { parts } = yield* ask("Hello")
+        assert.include(
+          parts.map((part) => ("text" in part ? part.text : "")),
+          words,
+        )
+        yield* stop
+      }
     }),
   )
 

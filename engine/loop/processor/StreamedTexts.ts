@@ -1,4 +1,7 @@
-/** The texts of one answer as they grow. Listeners hear every piece; a text is stored when it begins and when it ends. */
+/**
+ * The texts of one answer as they grow. Listeners hear every piece; a text is stored when it begins and when it ends. A piece
+ * is kept before anybody hears of it: who hears it can stop the answer, and then this is all that will be stored.
+ */
 import { Effect } from "effect"
 import { PartID } from "../../foundation/identifier/PartID.ts"
 import type { EventOf } from "../../llm/LLMEvent.ts"
@@ -9,6 +12,8 @@ import type * as Session from "../../session/Session.ts"
 
 type Noted = Pick<EventOf<"textDelta">, "providerMetadata">
 
+type Piece = Pick<EventOf<"textDelta">, "text" | "providerMetadata">
+
 const metadataOf = ({ providerMetadata }: Noted) => (providerMetadata ? { metadata: providerMetadata } : {})
 
 export const make = (sessions: Session.Interface, plugins: Plugin.Interface, message: Assistant) => {
@@ -18,21 +23,22 @@ export const make = (sessions: Session.Interface, plugins: Plugin.Interface, mes
   let text: TextPart | undefined
   const reasoning = new Map<string, ReasoningPart>()
 
-  const grow = <P extends TextPart | ReasoningPart>(
-    part: P,
-    piece: Pick<EventOf<"textDelta">, "text" | "providerMetadata">,
-  ) =>
-    Effect.as(sessions.updatePartDelta({ sessionID, messageID, partID: part.id, field: "text", delta: piece.text }), {
-      ...part,
-      text: part.text + piece.text,
-      ...metadataOf(piece),
-    })
+  const grown = <P extends TextPart | ReasoningPart>(part: P, piece: Piece): P => ({
+    ...part,
+    text: part.text + piece.text,
+    ...metadataOf(piece),
+  })
+
+  const tell = ({ id: partID }: TextPart | ReasoningPart, { text: delta }: Piece) =>
+    sessions.updatePartDelta({ sessionID, messageID, partID, field: "text", delta })
 
   const finishReasoning = Effect.fnUntraced(function* (id: string, noted: Noted = {}) {
     const part = reasoning.get(id)
     if (!part) return
+    const finished = { ...part, ...metadataOf(noted), time: { start: part.time.start, end: Date.now() } }
+    reasoning.set(id, finished)
+    yield* sessions.updatePart(finished)
     reasoning.delete(id)
-    yield* sessions.updatePart({ ...part, ...metadataOf(noted), time: { start: part.time.start, end: Date.now() } })
   })
 
   const ended = (part: TextPart): TextPart => ({
@@ -50,14 +56,17 @@ export const make = (sessions: Session.Interface, plugins: Plugin.Interface, mes
       return yield* sessions.updatePart(text)
     }),
     growText: Effect.fnUntraced(function* (event: EventOf<"textDelta">) {
-      if (text) text = yield* grow(text, event)
+      if (!text) return
+      text = grown(text, event)
+      yield* tell(text, event)
     }),
     endText: Effect.fnUntraced(function* (event: EventOf<"textEnd">) {
       if (!text) return
       const part = text
       const input = { sessionID, messageID, partID: part.id }
       const output = yield* plugins.trigger("experimental.text.complete", input, { text: part.text })
-      yield* sessions.updatePart({ ...ended(part), text: output.text, ...metadataOf(event) })
+      text = { ...ended(part), text: output.text, ...metadataOf(event) }
+      yield* sessions.updatePart(text)
       text = undefined
     }),
 
@@ -75,7 +84,10 @@ export const make = (sessions: Session.Interface, plugins: Plugin.Interface, mes
     }),
     growReasoning: Effect.fnUntraced(function* (event: EventOf<"reasoningDelta">) {
       const part = reasoning.get(event.id)
-      if (part) reasoning.set(event.id, yield* grow(part, event))
+      if (!part) return
+      const longer = grown(part, event)
+      reasoning.set(event.id, longer)
+      yield* tell(longer, event)
     }),
     endReasoning: (event: EventOf<"reasoningEnd">) => finishReasoning(event.id, event),
     finishAllReasoning,
