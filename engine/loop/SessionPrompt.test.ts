@@ -1,5 +1,5 @@
 import { assert, it, layer } from "@effect/vitest"
-import { Effect, Exit, Fiber, Layer } from "effect"
+import { Deferred, Effect, Exit, Fiber, Layer } from "effect"
 import { spawn } from "node:child_process"
 import { once } from "node:events"
 import { dirname, join } from "node:path"
@@ -117,19 +117,20 @@ layer(loopServices([weather, careful, slow, count]), { excludeTestServices: true
     }),
   )
 
-  it.effect("that is cancelled at its first words keeps them", () =>
+  it.effect("that is cancelled while listeners still hear its first words keeps them", () =>
     Effect.gen(function* () {
-      const pieces = [reasoning("Well"), "Half an ans"]
-      const { ask, cancel, sessionID } = yield* openAgent(() => [...pieces, silence()])
-      const stopAt = (words: string) =>
-        EventV2Bridge.use.listen(({ type, data }) =>
+      const { ask, cancel, sessionID } = yield* openAgent(() => [reasoning("Well"), "Half an ans", silence()])
+      for (const words of ["Well", "Half an ans"]) {
+        const said = yield* Deferred.make<void>()
+        const stop = yield* EventV2Bridge.use.listen(({ type, data }) =>
           type === "message.part.delta" && data.sessionID === sessionID && data.delta === words
-            ? Effect.andThen(Effect.forkDetach(cancel), Effect.sleep(100))
+            ? Effect.andThen(Deferred.succeed(said, undefined), Effect.sleep(100))
             : Effect.void,
         )
-      for (const words of ["Well", "Half an ans"]) {
-        const stop = yield* stopAt(words)
-        const { parts } = yield* ask("Hello")
+        const running = yield* Effect.forkChild(ask("Hello"))
+        yield* Deferred.await(said)
+        yield* cancel
+        const { parts } = yield* Fiber.join(running)
         assert.include(
           parts.map((part) => ("text" in part ? part.text : "")),
           words,
