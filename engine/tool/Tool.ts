@@ -1,19 +1,4 @@
-/**
- * The contract between tools and the loop that offers them to a model.
- *
- *     export const CountTool = Tool.define("count", Effect.gen(function* () {
- *       const files = yield* FSUtil.Service
- *       return Tool.info({
- *         description: "Counts the lines of a file",
- *         parameters: Schema.Struct({ path: Schema.String.annotate({ description: "Which file" }) }),
- *         execute: Effect.fnUntraced(function* ({ path }, context) {
- *           yield* context.ask({ permission: "read", patterns: [path], always: ["*"], metadata: {} })
- *           const text = yield* files.readFileString(path)
- *           return { title: path, output: `${text.split("\n").length}`, metadata: {} }
- *         }),
- *       })
- *     }))
- */
+/** The contract between tools and the loop that offers them to a model. The README shows one. */
 import { Effect, type JsonSchema, Schema } from "effect"
 import * as Agent from "../agent/Agent.ts"
 import type { FilePart } from "../session/record/FilePart.ts"

@@ -57,5 +57,6 @@ it("the client is the one that the document gives", () => {
   const written = readFileSync(new URL("../../client/operations.ts", import.meta.url), "utf8")
   const withoutLayout = (source: string) => source.replaceAll(/[\s,;|()]/g, "")
   const source = clientSource(openapi() as unknown as OpenApiDocument)
-  expect(withoutLayout(written), "run engine/server/document/scripts/writeClient.ts").toBe(withoutLayout(source))
+  const isCurrent = withoutLayout(written) === withoutLayout(source)
+  expect(isCurrent, "run engine/server/document/scripts/writeClient.ts").toBe(true)
 })

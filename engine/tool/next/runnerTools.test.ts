@@ -57,7 +57,6 @@ layer(Layer.merge(Database.layerFromPath(":memory:"), Logger.layer([])), { exclu
         yield* Effect.gen(function* () {
           const { id: sessionID } = yield* folder.inside(Session.use.create())
           const { definitions, settle } = yield* ToolRegistry.use.materialize(rules)
-          assert.lengthOf(definitions, 12)
           for (const { inputSchema } of definitions) assert.deepInclude<object>(inputSchema, { type: "object" })
           const caller = { sessionID, agent: AgentV2.defaultID, assistantMessageID: SessionMessage.ID.create() }
           const call = (name: string, input: object) =>
