@@ -192,6 +192,11 @@ export class QuickGenerationWorkflowService {
   }
 
   async stop(projectId: string): Promise<QuickGenerationWorkspace> {
+    await this.#options.work.during(projectId, "stopping", () => this.#stop(projectId))
+    return this.load(projectId)
+  }
+
+  async #stop(projectId: string): Promise<void> {
     const project = await this.#requireProject(projectId)
     const { workflowRuns, sessions, work, onCancelRequested } = this.#options
     const isStarting = work.isUnderWay(projectId, "starting")
@@ -203,7 +208,6 @@ export class QuickGenerationWorkflowService {
     await this.#cancelRun(await this.#requireProject(projectId))
     await onCancelRequested?.()
     await this.#pause(() => this.#released(projectId))
-    return this.load(projectId)
   }
 
   /** The same brief goes on where it was. Another one draws every page anew, in a session that knows nothing of the first. */
@@ -222,7 +226,8 @@ export class QuickGenerationWorkflowService {
 
   async #startTask({ projectId, projectRevision }: SeenProject, plan: Plan): Promise<QuickGenerationWorkspace> {
     const { work, sessions } = this.#options
-    if (work.isUnderWay(projectId, "starting")) throw new Error("Generation is already starting")
+    // What began now would be a run whose project is paused in a moment.
+    if (work.isUnderWay(projectId, "starting", "stopping")) throw new Error("Generation is starting or stopping")
     const begin = async (stopped: AbortSignal) => {
       const previous = await this.#requireStartable(projectId, projectRevision)
       await this.#installTemplate(previous)
@@ -385,7 +390,9 @@ export class QuickGenerationWorkflowService {
   /** A start takes a moment to have a run, and longer while the engine starts anew. */
   async #visibleStateOf(project: ProjectSnapshot): Promise<GenerationState> {
     const state = await this.#stateOf(project)
-    if (isGoingOn(state.activity) || !this.#options.work.isUnderWay(project.id, "starting")) return state
+    const { work } = this.#options
+    if (work.isUnderWay(project.id, "stopping")) return { ...state, startable: false }
+    if (isGoingOn(state.activity) || !work.isUnderWay(project.id, "starting")) return state
     return { activity: { state: "running", step: "preparing", completedToolCalls: 0 }, startable: false }
   }
 

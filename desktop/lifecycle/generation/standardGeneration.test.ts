@@ -230,3 +230,18 @@ it("a page that is about to be asked for isn't drawn any more once its user has 
   expect(test.asked).toEqual([])
   expect(await test.status()).toBe("CANCELLED")
 })
+
+it("another window can't start a deck again before it has been stopped to the end", async () => {
+  using test = await open([1, 2, 3])
+  await test.worker.start()
+  await test.start()
+  const cancel = test.worker.reconcileOnce.bind(test.worker)
+  vi.spyOn(test.worker, "reconcileOnce").mockImplementationOnce(async () => {
+    await cancel()
+    expect((await test.service.load(test.id)).capabilities.start.available).toBe(false)
+    await expect(test.start()).rejects.toThrow("stopping")
+  })
+  expect(await test.service.stop(test.id)).toMatchObject({ projectStatus: "PAUSED", activity: { state: "paused" } })
+  expect(await test.status()).toBe("CANCELLED")
+  await test.worker.close()
+})

@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from "node:async_hooks"
 import { soon } from "./soon.ts"
 
 /** What can be under way for a project, also while nothing of it is stored yet. */
-export type Task = "changing" | "planning" | "starting" | "drawing" | "editing" | "checking" | "exporting"
+export type Task = "changing" | "planning" | "starting" | "drawing" | "stopping" | "editing" | "checking" | "exporting"
 
 /** These go on in the engine's process, and die with it. */
 const byAgent: readonly Task[] = ["planning", "starting", "drawing", "editing"]
