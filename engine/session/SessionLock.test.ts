@@ -62,6 +62,26 @@ it.live("a stop reaches the engine that works on the session", () =>
   }).pipe(Effect.scoped, inDirectory, Effect.provide(withFile)),
 )
 
+it.live("a stop leaves the prompt alone that follows it at once", () =>
+  Effect.gen(function* () {
+    const begun = yield* Latch.make()
+    const endless = Effect.andThen(begun.open, Effect.never)
+    const stopped = yield* Effect.forkChild(SessionRunState.use.ensureRunning(session, message("stopped"), endless))
+    yield* begun.await
+    yield* SessionRunState.use.beside(
+      session,
+      Effect.onInterrupt(Effect.never, () => Effect.sleep(300)),
+    )
+    yield* Effect.sleep(50)
+    const stop = yield* Effect.forkChild(SessionRunState.use.cancel(session), { startImmediately: true })
+    const long = Effect.andThen(Effect.sleep(1000), message("answered"))
+    const next = yield* Effect.forkChild(SessionRunState.use.ensureRunning(session, message("stopped"), long))
+    yield* Fiber.join(stop)
+    assert.deepStrictEqual<unknown>(yield* Fiber.join(stopped), "stopped")
+    assert.deepStrictEqual<unknown>(yield* Fiber.join(next), "answered")
+  }).pipe(inDirectory, Effect.provide(withFile)),
+)
+
 it.live("prompts are answered though nothing can be written beside the database", () =>
   Effect.gen(function* () {
     const { db } = yield* Database.Service

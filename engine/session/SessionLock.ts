@@ -12,7 +12,7 @@ export interface SessionLock {
   readonly tryHold: (id: SessionID) => Effect.Effect<boolean, never, Scope.Scope>
   /** Waits until the session can be had. */
   readonly hold: (id: SessionID) => Effect.Effect<boolean, never, Scope.Scope>
-  /** Asks the engine that works on the session to stop, if there is one. */
+  /** Asks the other engine that works on the session to stop, if there is one. */
   readonly askToStop: (id: SessionID) => Effect.Effect<void>
   /** Waits until another engine asks for that. For whoever holds the session. */
   readonly stopAsked: (id: SessionID) => Effect.Effect<void>
@@ -24,14 +24,21 @@ export const make = Effect.fnUntraced(function* (db: QueryBuilder) {
   const main = yield* db.get<{ readonly file: string }>("SELECT file FROM pragma_database_list WHERE name = 'main'")
   const placeOf = (id: SessionID) => join(`${main?.file}-sessions`, Hash.fast(id))
   const requestOf = (id: SessionID) => `${placeOf(id)}.stop`
-  const tryHold: SessionLock["tryHold"] = (id) => {
+  const own = new Set<SessionID>()
+  const tryHold: SessionLock["tryHold"] = Effect.fnUntraced(function* (id) {
     // Nobody else sees a database in memory.
-    if (!main?.file) return Effect.succeed(true)
+    if (!main?.file) return true
     // Two engines at once are rare. A folder that can't be written would end all work for everybody.
-    return Effect.catchDefect(ProcessLock.tryHold(placeOf(id)), (cause) =>
+    const isFree = yield* Effect.catchDefect(ProcessLock.tryHold(placeOf(id)), (cause) =>
       Effect.as(Effect.logWarning("Other engines can't see who works on a session", cause), true),
     )
-  }
+    if (isFree)
+      yield* Effect.acquireRelease(
+        Effect.sync(() => own.add(id)),
+        () => Effect.sync(() => own.delete(id)),
+      )
+    return isFree
+  })
   const hold = Effect.fnUntraced(function* (id: SessionID) {
     if (yield* tryHold(id)) return true
     do yield* Effect.sleep(interval)
@@ -39,7 +46,7 @@ export const make = Effect.fnUntraced(function* (db: QueryBuilder) {
     return false
   })
   const askToStop = Effect.fnUntraced(function* (id: SessionID) {
-    if (!(yield* tryHold(id))) writeFileSync(requestOf(id), "")
+    if (!own.has(id) && !(yield* tryHold(id))) writeFileSync(requestOf(id), "")
   }, Effect.scoped)
   const stopAsked = Effect.fnUntraced(function* (id: SessionID) {
     if (!main?.file) return yield* Effect.never

@@ -102,7 +102,7 @@ export const layer = Layer.effect(
 
     const known = (sessionID: SessionID) => InstanceState.use(state, ({ runners }) => runners.get(sessionID))
 
-    const cancel: Interface["cancel"] = Effect.fn("SessionRunState.cancel")(function* (sessionID) {
+    const stopHere = Effect.fnUntraced(function* (sessionID: SessionID) {
       stops.set(sessionID, Math.max(yield* arrival, stops.get(sessionID) ?? 0))
       const runner = yield* known(sessionID)
       // At once, or the run would go on as soon as the jobs that it waits for have ended.
@@ -111,12 +111,11 @@ export const layer = Layer.effect(
       yield* Effect.all([run, ...others], { concurrency: "unbounded", discard: true })
       // The run may have begun one while it ended.
       yield* endCompanions(sessionID)
-      yield* askToStop(sessionID)
     })
 
     /** People may see the session through another engine, and stop it there. */
     const heedStops = (sessionID: SessionID) =>
-      stopAsked(sessionID).pipe(Effect.andThen(Effect.forkIn(cancel(sessionID), scope)), Effect.forkScoped)
+      stopAsked(sessionID).pipe(Effect.andThen(Effect.forkIn(stopHere(sessionID), scope)), Effect.forkScoped)
 
     /** When another engine has answered meanwhile, the work finds nothing left to do. */
     const alone = <E>(sessionID: SessionID, work: Work<E>) =>
@@ -143,7 +142,10 @@ export const layer = Layer.effect(
         const isOurs = (yield* known(sessionID))?.isBusy()
         if (isOurs || !(yield* Effect.scoped(tryHold(sessionID)))) return yield* new BusyError({ sessionID })
       }),
-      cancel,
+      // The others are asked first. Later, the request could reach a prompt that follows the stop.
+      cancel: Effect.fn("SessionRunState.cancel")((sessionID) =>
+        Effect.andThen(Effect.ignoreCause(askToStop(sessionID), { log: true }), stopHere(sessionID)),
+      ),
       ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* (sessionID, onInterrupt, work) {
         const runner = yield* runnerOf(sessionID)
         const result = runner.ensureRunning(alone(sessionID, work), yield* stoppedSince(sessionID))
