@@ -87,8 +87,10 @@ it.concurrent("a service whose record was damaged is found again, and one that w
   const pid = engine.pid()
   writeFileSync(engine.record, "{")
   await vi.waitFor(async () => expect(await engine.run("service status")).toBe(`running ${url}`), 20_000)
+  // It would write its record again before the next start reads it.
+  process.kill(pid, "SIGSTOP")
   writeFileSync(engine.record, "null")
-  const next = await engine.run("service start")
+  const next = await engine.run("service start").finally(() => process.kill(pid, "SIGCONT"))
   expect(next).not.toBe(url)
   await vi.waitFor(() => expect(processesWith(engine.folder).map(Number.parseFloat)).not.toContain(pid), 20_000)
   expect(await engine.run("service status")).toBe(`running ${next}`)

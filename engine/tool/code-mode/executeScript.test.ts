@@ -143,14 +143,6 @@ describe.concurrent("a script", () => {
     }),
   )
 
-  it.live("isn't charged for the time in which the user is asked", () =>
-    Effect.gen(function* () {
-      const asks = toolOf("asks", (_, { untimed }) => Effect.as(untimed(Effect.sleep(6000)), "yes"))
-      const result = yield* run("return await tools.shop.asks({})", { timeoutMs: 5500 }, [asks])
-      assert.deepInclude(result, { ok: true, value: "yes" })
-    }),
-  )
-
   it.live("ends with its caller, and its tool calls with it", () =>
     Effect.gen(function* () {
       const begun = yield* Deferred.make<void>()
@@ -180,3 +172,12 @@ describe.concurrent("a script", () => {
     assert.isFalse(isAlive(pid))
   })
 })
+
+// By itself: the time that its process needs to begin counts, and is long beside all the others.
+it.live("a script isn't charged for the time in which the user is asked", () =>
+  Effect.gen(function* () {
+    const asks = toolOf("asks", (_, { untimed }) => Effect.as(untimed(Effect.sleep(6000)), "yes"))
+    const result = yield* run("return await tools.shop.asks({})", { timeoutMs: 5500 }, [asks])
+    assert.deepInclude(result, { ok: true, value: "yes" })
+  }),
+)
