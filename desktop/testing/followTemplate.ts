@@ -13,9 +13,11 @@ export const followTemplate = (prompt: string, page: Page, drawn: string): strin
   const template = context.exec(prompt)?.[1]
   if (template === undefined) return drawn
   const pages = Array.from(template.matchAll(/--- (\S+\.svg) ---\n(<svg[^]*?<\/svg>)(?=\n\n--- |$)/g))
-  const withRole = (role: string) => pages.filter(([, , svg = ""]) => svg.includes(`data-pptx-page-role="${role}"`))
-  const [fitting = pages] = [withRole(page.pageType), withRole("content")].filter(({ length }) => length > 0)
+  const withRole = (...roles: readonly string[]) =>
+    pages.filter(([, , svg = ""]) => roles.some((role) => svg.includes(`data-pptx-page-role="${role}"`)))
   const wants = figuresOf(page.purpose).length > 1 ? "chart" : "body"
+  const own = wants === "chart" ? withRole(page.pageType, "data") : withRole(page.pageType)
+  const [fitting = pages] = [own, withRole("content")].filter(({ length }) => length > 0)
   const [fullest] = fitting.toSorted(([, , one = ""], [, , other = ""]) => emptyOn(one, wants) - emptyOn(other, wants))
   const [, source = "", svg] = fullest ?? []
   return svg === undefined ? inColorsOf(template, drawn) : filled(svg, source, page)

@@ -1,6 +1,7 @@
 /** The page of a template as a good model makes it of a slide's picture: the same ground and forms, with room for words. */
 import type { Element } from "@xmldom/xmldom"
 import { parseSvg, svgText, withDescendants } from "../runtime/svg/SvgDocument.ts"
+import { accent, calm, drawChart, ink, soft } from "./presentationPages.ts"
 
 interface Canvas {
   readonly width: number
@@ -15,10 +16,13 @@ interface Line {
   readonly look: string
 }
 
-/** Below the title of slides that say nothing else. */
-const POINTS = ["First point", "Second point", "Third point"]
+/** What new decks find room for, below the title. */
+export type Content = "subtitle" | "points" | "chart"
 
-export const pageFromStructure = (structure: string, canvas: Canvas, number: number): string => {
+const POINTS = ["First point", "Second point", "Third point"]
+const FIGURES = [3, 4, 6, 8].map((value, index) => ({ name: `Q${index + 1}`, value }))
+
+export const pageFromStructure = (structure: string, canvas: Canvas, number: number, content: Content): string => {
   const root = parseSvg(structure).documentElement!
   const { width, height } = canvas
   const scale = Number(/scale\(([\d.]+)\)/.exec(structure)?.[1] ?? 1)
@@ -32,19 +36,28 @@ export const pageFromStructure = (structure: string, canvas: Canvas, number: num
     .filter((each) => each.localName === "text" && !each.hasAttribute("transform"))
     .map((text) => lineOf(text, scale))
   const large = lines.filter(({ y, size }) => size >= height / 28 && size <= height / 7 && y < height * 0.7)
-  const title = large.toSorted((one, other) => other.size - one.size)[0] ?? plainLine(canvas)
-  const below = lines.find(
-    ({ x, y, size }) => y > title.y && size >= height / 36 && size < title.size * 0.8 && Math.abs(x - title.x) < 60,
-  )
-  const size = Math.min(title.size * 0.6, height / 22)
-  const points = below ?? { ...title, y: title.y + size * 2, size }
+  const largest = large.toSorted((one, other) => other.size - one.size)[0] ?? plainLine(canvas)
+  // The titles of other decks are longer than the one that was as large.
+  const title = { ...largest, size: Math.min(largest.size, Math.round(height / 11)) }
+  const size = Math.round(Math.min(title.size * 0.7, height / 22))
+  const below: Record<Content, () => readonly string[]> = {
+    subtitle: () => [
+      holder("subtitle", { ...title, y: title.y + title.size * 1.4 + size * 1.6, size }, "Subtitle", canvas),
+    ],
+    points: () =>
+      POINTS.map((point, index) => {
+        const y = title.y + size * 3 * (index + 1)
+        return holder("body", { ...title, y, size }, point, canvas, `point-${index + 1}`)
+      }),
+    chart: () => [chart(title, forms, canvas)],
+  }
   return [
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}" data-pptx-master="own" data-pptx-master-name="Own" data-pptx-layout="page-${number}" data-pptx-layout-name="Page ${number}">`,
     `<defs>${definitions.map(textOf).join("")}</defs>`,
     ...forms.map((form, index) => formText(form, `form-${index + 1}`, scale)),
-    holder("title", title, ["Title"], canvas),
+    holder("title", title, "Title", canvas),
     // Some slides say a single thing.
-    ...(lines.length === 1 ? [] : [holder("body", points, POINTS, canvas)]),
+    ...(lines.length === 1 ? [] : below[content]()),
     "</svg>",
   ].join("\n")
 }
@@ -103,10 +116,31 @@ const formText = (form: Element, id: string, scale: number): string => {
   return textOf(form)
 }
 
-const holder = (kind: string, { x, y, size, look }: Line, words: readonly string[], { width }: Canvas): string => {
+/** Words that go on to the next line, if there are more of them than in the example. */
+const holder = (kind: string, { x, y, size, look }: Line, words: string, { width }: Canvas, id = kind): string => {
   const isCentred = look.includes('"middle"')
   const room = isCentred ? 2 * Math.min(x, width - x) - 40 : width - x - 40
-  const bounds = [isCentred ? x - room / 2 : x, y - size, room, size * 1.4 * words.length].map(Math.round)
-  const lines = words.map((word, index) => `<tspan x="${x}" y="${Math.round(y + index * size * 1.4)}">${word}</tspan>`)
-  return `<g id="${kind}" data-pptx-placeholder="${kind}" data-pptx-bounds="${bounds.join(" ")}"><text id="${kind}-text" x="${x}" y="${y}" font-size="${size}" ${look} data-pptx-carrier="true">${lines.join("")}</text></g>`
+  const bounds = [isCentred ? x - room / 2 : x, y - size, room, size * 1.4].map(Math.round)
+  return `<g id="${id}" data-pptx-placeholder="${kind}" data-pptx-bounds="${bounds.join(" ")}"><text id="${id}-text" x="${x}" y="${y}" font-size="${size}" ${look} data-pptx-carrier="true">${words}</text></g>`
+}
+
+/** In the colours of the title and of the liveliest form. */
+const chart = ({ y, size, look }: Line, forms: readonly Element[], { width, height }: Canvas): string => {
+  const words = /fill="(#[\dA-F]{6})"/i.exec(look)?.[1] ?? ink
+  const top = Math.round(y + size)
+  const box = [width / 16, top, width * 0.875, height * 0.92 - top].map(Math.round) as [number, number, number, number]
+  const drawn = drawChart(FIGURES, "Example", box)
+    .replaceAll(accent, liveliest(forms) ?? words)
+    .replaceAll(new RegExp([ink, soft, calm].join("|"), "g"), words)
+  return `<g id="chart" data-pptx-bounds="${box.join(" ")}" data-pptx-replace-with="chart" fill="${words}">${drawn}</g>`
+}
+
+const liveliest = (forms: readonly Element[]): string | undefined => {
+  const colours = forms.map((form) => form.getAttribute("fill") ?? "").filter((fill) => /^#[\dA-F]{6}$/i.test(fill))
+  return colours.toSorted((one, other) => liveliness(other) - liveliness(one))[0]
+}
+
+const liveliness = (colour: string): number => {
+  const channels = [1, 3, 5].map((start) => Number.parseInt(colour.slice(start, start + 2), 16))
+  return Math.max(...channels) - Math.min(...channels)
 }

@@ -77,6 +77,22 @@ describe("presentation script", () => {
     ])
   })
 
+  it("shows all points and figures in a template that it has made itself", () => {
+    const structureSvg = `<svg xmlns="http://www.w3.org/2000/svg"><text x="60" y="90" font-size="40"/><text x="60" y="200" font-size="20"/></svg>`
+    const pages = ["cover", "content", "content"].map((role) => ({ roleCandidates: [role], structureSvg }))
+    const evidence = { canvas: { width: 1280, height: 720 }, colors: [], fonts: [], approvedAssets: [], pages }
+    const wish = JSON.stringify({ schemaVersion: 1, draftId: "d", kind: "deck", evidence })
+    const template = converse(`\n${wish}`, ["vantelo_save_user_template_page"]).results.map(({ input }: any) => {
+      const svg = input.svg.replace("<svg", `<svg data-pptx-page-role="${input.role}"`)
+      return `--- ${input.pageNumber}.svg ---\n${svg}`
+    })
+    const brief = "Shall we grow?\nWhy now: more trips; fewer cars; cleaner air\nTrips: 2024 690, 2025 830"
+    const prompt = `模板上下文如下：\n${template.join("\n\n")}\n模板上下文结束。\n项目主题：Bikes\n用户需求：${brief}\ntotalPages 必须为 4。`
+    const [, points, figures] = converse(prompt, ["vantelo_save_page"]).results.map(({ input }: any) => input.svg)
+    for (const point of ["More trips", "Fewer cars", "Cleaner air"]) assert.include(points, point)
+    assert.include(figures, ">830<")
+  })
+
   it("stops when a tool fails, and says why", () => {
     const { said, results } = converse(quickPrompt, quickTools, { vantelo_save_page: "Page compatibility: no" })
     assert.include(said, "Page compatibility: no")

@@ -24,8 +24,10 @@ export const nextTemplatePage = (wish: TemplateWish, saved: number): object | un
   const page = hasPages(wish) ? evidence.pages[index] : undefined
   if (!page) return undefined
   const roster = { draftId, kind, totalPages: evidence.pages.length }
-  const role = page.roleCandidates[0] ?? "content"
-  const svg = pageFromStructure(page.structureSvg, evidence.canvas, index + 1)
+  const isLast = index === evidence.pages.length - 1
+  const content = index === 0 ? "subtitle" : isLast ? "chart" : "points"
+  const role = content === "chart" ? "data" : (page.roleCandidates[0] ?? "content")
+  const svg = pageFromStructure(page.structureSvg, evidence.canvas, index + 1, content)
   return { ...roster, pageNumber: index + 1, role, svg }
 }
 
