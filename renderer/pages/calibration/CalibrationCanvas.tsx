@@ -9,6 +9,8 @@ interface CalibrationCanvasProps {
   readonly previewUrl: string
   readonly disabled: boolean
   readonly t: VanteloTranslator
+  /** Somebody wants to change the words of the selected text. */
+  readonly onWrite: () => void
 }
 
 const directions: Readonly<Record<string, readonly [number, number]>> = {
@@ -33,6 +35,12 @@ export function CalibrationCanvas(props: CalibrationCanvasProps) {
     const step = event.shiftKey ? 10 : 1
     props.calibration.change({ kind: "MOVE", elementId: id, dx: direction[0] * step, dy: direction[1] * step }, true)
   }
+  const choose = ({ detail }: MouseEvent, { id }: EditableSvgElement) => {
+    const isKey = detail === 0
+    const wasSelected = id === props.calibration.selectedElement()?.id
+    props.calibration.select(id)
+    if (isKey && wasSelected) props.onWrite()
+  }
   const isPaperSelected = () => {
     const background = props.calibration.background()
     return background !== undefined && background.id === props.calibration.selectedElement()?.id
@@ -54,7 +62,8 @@ export function CalibrationCanvas(props: CalibrationCanvasProps) {
             aria-description={textOf(element())}
             aria-pressed={flag(element().id === props.calibration.selectedElement()?.id)}
             disabled={props.disabled}
-            onClick={() => props.calibration.select(element().id)}
+            onClick={(event) => choose(event, element())}
+            onDblClick={() => props.onWrite()}
             onKeyDown={(event) => move(event, element())}
             onKeyUp={() => props.calibration.release()}
           />

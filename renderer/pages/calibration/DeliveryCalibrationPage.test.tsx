@@ -348,6 +348,17 @@ it("keeps what is selected while the keyboard passes other elements on its way t
   expect(textField().value).toBe(words)
 })
 
+it("leads from a selected text to its words, with a double click or the key that has selected it", async () => {
+  open()
+  await selectTitle()
+  const title = screen.getAllByRole("button", { name: t("calibration.element.text") })[0]!
+  for (const ask of [fireEvent.dblClick, fireEvent.click]) {
+    title.focus()
+    ask(title)
+    expect(document.activeElement).toBe(textField())
+  }
+})
+
 it("selects nothing with a click on nothing, and the background by its name alone", async () => {
   const api = open()
   await selectTitle()

@@ -123,6 +123,7 @@ function CalibrationLayout(props: CalibrationLayoutProps) {
                 previewUrl={url()}
                 disabled={props.calibration.busy()}
                 t={props.t}
+                onWrite={() => layout.querySelector<HTMLElement>(".fields__text textarea")?.focus()}
               />
             )}
           </Show>
