@@ -13,7 +13,19 @@ export const planCommandRequestSchema = planProjectRequestSchema.extend({ projec
 /** Only the revision of the plan that the user has seen can be confirmed. */
 export const planConfirmRequestSchema = planCommandRequestSchema.extend({ planRevision: naturalNumber })
 
+/** Why a deck can't be taken. Its user picks another, or a better copy. */
+export type DeckRefusal = (typeof deckRefusals)[number]
+export const deckRefusals = [
+  "DECK_LOCKED",
+  "DECK_DAMAGED",
+  "DECK_OUTDATED",
+  "DECK_TOO_LONG",
+  /** Too far from the formats in which slides are drawn, such as upright. */
+  "DECK_MISSHAPEN",
+] as const
+
 export const planErrorCodeSchema = z.enum([
+  ...deckRefusals,
   "INVALID_REQUEST",
   "PROJECT_NOT_FOUND",
   /** The project or its plan has changed since the page read it. */

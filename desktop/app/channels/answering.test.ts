@@ -9,6 +9,7 @@ import { DazUrezidAdapterError } from "../../runtime/DazUrezidAdapterError.ts"
 import { StaleRevision } from "../../storage/StaleRevision.ts"
 import { createVanteloStandardWorkflowIpcHandlers } from "../workspaces/createVanteloStandardWorkflowIpcHandlers.ts"
 import { PlanBlocked } from "../../workflows/PlanBlocked.ts"
+import { UnfitDeck } from "../../workflows/UnfitDeck.ts"
 import { answering, projectFailureCode } from "./answering.ts"
 
 const window = {} as HostWindow
@@ -41,6 +42,7 @@ it("a page gets checked data, and a code where something is wrong", async () => 
 it.each([
   [new StaleRevision(), "STALE_REVISION"],
   [new PlanBlocked(), "PLAN_BLOCKED"],
+  [new UnfitDeck("DECK_TOO_LONG", "it has 501 slides"), "DECK_TOO_LONG"],
   [new DazUrezidAdapterError("RUNTIME_NOT_FOUND", "It is gone"), "RUNTIME_UNAVAILABLE"],
   [new DazUrezidAdapterError("QUALITY_CHECK_FAILED", "No space left on device"), "DISK_FULL"],
   [new Error("The plan is stale"), undefined],

@@ -1,5 +1,6 @@
 import type { Channel, ChannelData, ChannelRequest, ChannelResponse } from "@vantelo/contracts/channel"
 import { VANTELO_DESKTOP_API_VERSION } from "@vantelo/contracts/envelope"
+import { deckRefusals } from "@vantelo/contracts/planWorkflow"
 import { DeckNotReady } from "../../calibration/workspace/CalibrationReader.ts"
 import { isDiskFull } from "../../files/isDiskFull.ts"
 import type { HostWindow } from "../../host/Host.ts"
@@ -9,6 +10,7 @@ import { VanteloWorkflowExecutionError } from "../../lifecycle/workflow/VanteloW
 import { DazUrezidAdapterError, type DazUrezidAdapterErrorCode } from "../../runtime/DazUrezidAdapterError.ts"
 import { StaleRevision } from "../../storage/StaleRevision.ts"
 import { PlanBlocked } from "../../workflows/PlanBlocked.ts"
+import { UnfitDeck } from "../../workflows/UnfitDeck.ts"
 
 /** Hears of the failures whose cause a page doesn't learn. */
 export type ReportFailure = (operation: string, cause: unknown) => void
@@ -29,6 +31,7 @@ export type Answers<Rows extends Readonly<Record<string, Channel>>> = {
 
 /** What users cause or can mend themselves. Nobody has to read of it in a log. */
 const unreported: ReadonlySet<string | undefined> = new Set([
+  ...deckRefusals,
   "PROJECT_NOT_FOUND",
   "PROJECT_BUSY",
   "WORK_STOPPED",
@@ -48,6 +51,7 @@ export const projectFailureCode: FailureCode = (cause) => {
   if (cause instanceof DazUrezidAdapterError && missingRuntime.has(cause.code)) return "RUNTIME_UNAVAILABLE"
   if (isDiskFull(cause)) return "DISK_FULL"
   if (cause instanceof VanteloWorkflowExecutionError) return cause.failureCode
+  if (cause instanceof UnfitDeck) return cause.refusal
   const code = named.find(([failure]) => cause instanceof failure)?.[1]
   return code ?? (cause instanceof Error ? projectFailureCode(cause.cause) : undefined)
 }

@@ -2,10 +2,11 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { hasNoRoom } from "../../files/hasNoRoom.ts"
 import type { ProjectDemand, SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { ProjectSources } from "../ProjectSources.ts"
+import { UnfitDeck } from "../UnfitDeck.ts"
 import { awaitsDeck } from "./awaitsDeck.ts"
 import { UnreadableDeck } from "./BeautifyIntakePythonRunner.ts"
 import type { DazUrezidBeautifyAdapter } from "./DazUrezidBeautifyAdapter.ts"
-import { requireRedrawable, UnfitDeck } from "./requireRedrawable.ts"
+import { requireRedrawable } from "./requireRedrawable.ts"
 
 /** Missing without the presentation runtime. Then the analysis says what is wrong with a deck. */
 type Runtime = Pick<DazUrezidBeautifyAdapter, "inspectBeautifySource"> | undefined
@@ -44,7 +45,7 @@ export class BeautifySourceService {
     const lock = await read.catch(async (failure: unknown) => {
       // On a full disk no deck can be read, whatever it is like.
       if (!(failure instanceof UnreadableDeck) || (await hasNoRoom(project.projectPath))) throw failure
-      throw new UnfitDeck(failure.message)
+      throw UnfitDeck.unreadable(failure.message)
     })
     requireRedrawable(lock)
   }

@@ -1,8 +1,8 @@
 import { readdirSync } from "node:fs"
 import { join } from "node:path"
 import type { BeautifyWorkspace } from "@vantelo/contracts/beautify"
+import type { DeckRefusal } from "@vantelo/contracts/planWorkflow"
 import { expect, it, vi } from "vitest"
-import { PlanBlocked } from "../PlanBlocked.ts"
 import { UnreadableDeck } from "./BeautifyIntakePythonRunner.ts"
 import { exampleLock, openBeautify } from "./testing/openBeautify.ts"
 
@@ -47,15 +47,23 @@ it("a deck is taken, read and planned, and drawn once its user has accepted what
   expect(test.started).toEqual(["PREPARING_RESOURCES"])
 })
 
-it.each<[string, (test: Opened) => void]>([
-  ["damaged", ({ runtime }) => (runtime.read = () => Promise.reject(new UnreadableDeck("the file is damaged")))],
-  ["upright", ({ runtime }) => (runtime.read = async () => exampleLock({ width: 720, height: 1280 }))],
-  ["too long", ({ runtime }) => (runtime.read = async () => ({ ...exampleLock(), slideCount: 201 }))],
-])("a deck that is %s is refused at once, and its user picks another", async (_what, prepare) => {
+it.each<[string, DeckRefusal, (test: Opened) => void]>([
+  [
+    "damaged",
+    "DECK_DAMAGED",
+    ({ runtime }) => (runtime.read = () => Promise.reject(new UnreadableDeck("the file is damaged"))),
+  ],
+  [
+    "upright",
+    "DECK_MISSHAPEN",
+    ({ runtime }) => (runtime.read = async () => exampleLock({ width: 720, height: 1280 })),
+  ],
+  ["too long", "DECK_TOO_LONG", ({ runtime }) => (runtime.read = async () => ({ ...exampleLock(), slideCount: 201 }))],
+])("a deck that is %s is refused at once, and its user picks another", async (_what, refusal, prepare) => {
   using test = await openBeautify()
   const read = test.runtime.read
   prepare(test)
-  await expect(take(test)).rejects.toThrow(PlanBlocked)
+  await expect(take(test)).rejects.toMatchObject({ refusal })
   expect([test.project().status, originals(test)]).toEqual(["CREATED", []])
   test.runtime.read = read
   expect((await take(test)).source?.name).toBe("Old.pptx")

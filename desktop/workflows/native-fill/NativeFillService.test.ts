@@ -270,7 +270,7 @@ describe("a deck with new content", () => {
         },
       },
     })
-    await expect(refusing.takeDeck("Next.pptx")).rejects.toMatchObject({ name: "PlanBlocked" })
+    await expect(refusing.takeDeck("Next.pptx")).rejects.toMatchObject({ refusal: "DECK_LOCKED" })
     expect((await refusing.load()).sources.map(({ name }) => name)).toEqual(["Our year.pptx", "Report.md"])
 
     const application = fill.application()

@@ -3,8 +3,8 @@ import type { ProjectDemand, SeenProject } from "../../lifecycle/project/require
 import { StaleRevision } from "../../storage/StaleRevision.ts"
 import type { DazUrezidNativeFillAdapter } from "../native-edit/DazUrezidNativeFillAdapter.ts"
 import { UnusableDeck } from "../native-edit/NativeEditAdapter.ts"
-import { PlanBlocked } from "../PlanBlocked.ts"
 import type { ProjectSources } from "../ProjectSources.ts"
+import { UnfitDeck } from "../UnfitDeck.ts"
 
 export interface NativeFillImport extends SeenProject {
   /** Absolute, in the order in which the user picked them. */
@@ -47,7 +47,7 @@ export class NativeFillSourceService {
         inspect: ({ relativePath: sourceRelativePath }) =>
           this.#runtime.analyzeNativeFill({ project, sourceRelativePath }).catch((failure: Error) => {
             const { cause } = failure
-            throw cause instanceof UnusableDeck ? new PlanBlocked(cause.message, { cause: failure }) : failure
+            throw cause instanceof UnusableDeck ? UnfitDeck.unreadable(cause.message, { cause: failure }) : failure
           }),
       })
     })

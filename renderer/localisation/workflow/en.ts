@@ -22,6 +22,14 @@ export const WORKFLOW_FAILURE_MESSAGES_EN = {
     "The quality check found problems that block the deck. Fix them or accept the risk, then check again.",
   "workflow.failure.EXPORT_FAILED":
     "The PowerPoint export did not finish. The last good version was not overwritten. Retry the export.",
+  "workflow.failure.DECK_LOCKED":
+    "This deck is locked with a password. Save a copy that opens without one, and choose that.",
+  "workflow.failure.DECK_DAMAGED": "This deck is damaged, or no PowerPoint file. Choose a copy that PowerPoint opens.",
+  "workflow.failure.DECK_OUTDATED":
+    "This deck has the old PowerPoint format. Save it as .pptx in PowerPoint, and choose that.",
+  "workflow.failure.DECK_TOO_LONG":
+    "This deck has too many slides: 500 at most can be filled, and 200 be drawn anew. Choose a shorter one.",
+  "workflow.failure.DECK_MISSHAPEN": "Only slides about as wide as 16:9 or 4:3 can be drawn anew. Choose another deck.",
   "workflow.failure.DISK_FULL":
     "The disk is full. Saved slides are not affected. Free some space, then retry this step.",
   "workflow.failure.RUNTIME_UNAVAILABLE":

@@ -48,7 +48,7 @@ it("keeps a look that isn't saved while its user is elsewhere", async () => {
 it("says why a deck can't be taken, and offers to go on wherever a project stands still", async () => {
   const api = open("empty")
   for (const [code, complaint] of [
-    ["PLAN_BLOCKED", "beautify.source.refused"],
+    ["DECK_MISSHAPEN", "workflow.failure.DECK_MISSHAPEN"],
     ["RUNTIME_UNAVAILABLE", "workflow.failure.RUNTIME_UNAVAILABLE"],
   ] as const) {
     const refusal = { schemaVersion: 1, ok: false, error: { code } } as const

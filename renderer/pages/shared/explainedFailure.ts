@@ -1,4 +1,6 @@
-const explained = ["DISK_FULL", "MODEL_REFUSED", "MODEL_NETWORK_ERROR", "RUNTIME_UNAVAILABLE"] as const
+import { deckRefusals } from "@vantelo/contracts/planWorkflow"
+
+const explained = [...deckRefusals, "DISK_FULL", "MODEL_REFUSED", "MODEL_NETWORK_ERROR", "RUNTIME_UNAVAILABLE"] as const
 
 /** What people read of something that they asked for in vain, if they can do something about it. */
 export const explainedFailure = (code: string) => {
