@@ -30,7 +30,7 @@ const sizes: ReadonlyArray<readonly [RegExp, number]> = [
   [/\bsmaller\b|[调变缩]小|更小|小一[点些]/i, 0.8],
 ]
 
-const shorter = /\b(shorten|shorter|concise)\b|缩短|更短|精简/i
+const shorter = /\b(shorten|shorter|concise)\b|[缩改]短|更短|短一[点些]|精简/i
 
 const firstPart = (text: string) => text.split(/[,;:，；：。]|\s[–—-]\s/)[0]!.trim()
 
