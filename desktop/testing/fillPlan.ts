@@ -104,7 +104,9 @@ const roomOf = (text: string, { geometry, fontSizePx }: LibrarySlide["slots"][nu
 /** Words end with a space, those of Chinese with the part of a sentence. */
 const fitting = (text: string, slot: LibrarySlide["slots"][number]) => {
   const room = roomOf(text, slot)
-  return text.length <= room ? text : text.slice(0, room).replace(isChinese(text) ? /[，；：、][^，；：、]*$/ : /\s\S*$/, "")
+  return text.length <= room
+    ? text
+    : text.slice(0, room).replace(isChinese(text) ? /[，；：、][^，；：、]*$/ : /\s\S*$/, "")
 }
 
 const filled = (source: LibrarySlide, chapter: Chapter) => {
