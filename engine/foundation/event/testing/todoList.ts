@@ -3,7 +3,7 @@ import { Effect, Schema } from "effect"
 import * as Database from "../../database/Database.ts"
 import { AbsolutePath } from "../../database/storedPath.ts"
 import { ProjectTable } from "../../database/tables/project.ts"
-import { SessionTable, TodoTable } from "../../database/tables/session.ts"
+import { SessionTable } from "../../database/tables/session.ts"
 import * as Event from "../Event.ts"
 import * as EventV2 from "../EventV2.ts"
 
@@ -21,17 +21,15 @@ export const addSession = Effect.fnUntraced(function* (id: string) {
   yield* db.insert(SessionTable).values(session).onConflictDoNothing()
 })
 
-/** Keeps every event of a session as an entry of its list. */
+const addTodo = `INSERT INTO todo (session_id, position, content, status, priority, time_created, time_updated)
+  VALUES (?, ?, ?, 'open', 'low', ?, ?)`
+
+/** Keeps every event of a session as an entry of its list. As for messages and their parts, the statement is a text. */
 export const projectTodos = Effect.gen(function* () {
   const { db } = yield* Database.Service
   const events = yield* EventV2.Service
-  yield* events.project(TodoAdded, ({ data, durable }) =>
-    db.insert(TodoTable).values({
-      session_id: data.sessionID,
-      position: durable?.seq ?? -1,
-      content: data.content,
-      status: "open",
-      priority: "low",
-    }),
-  )
+  yield* events.project(TodoAdded, ({ data, durable }) => {
+    const now = Date.now()
+    return db.run(addTodo, [data.sessionID, durable?.seq ?? -1, data.content, now, now])
+  })
 })
