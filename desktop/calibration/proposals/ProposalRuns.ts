@@ -183,8 +183,8 @@ export class ProposalRuns {
       await workflows.completeStep({ ...held, outputDigest: sha256(await work()), completedAt: this.#now() })
     } catch (failure) {
       const { failureCode, message } = await knownFailure(failure, projectPath, "CALIBRATION_PROPOSAL_FAILED")
-      const reason = { attempt: claimed.attempt, failureCode, message, failedAt: this.#now() }
-      await this.#coordinator.fail({ ...held, ...reason })
+      // Its user hears of it and asks again. A run that tried again by itself would be in the way.
+      await this.#coordinator.fail({ ...held, failureCode, message, failedAt: this.#now() })
       throw failure
     } finally {
       clearInterval(renewal)

@@ -11,6 +11,7 @@ import type { ProductDatabase } from "../../storage/ProductDatabase.ts"
 import { GenerationWorkflowRunAdapter } from "../../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
 import { failedCheck, openGeneratedDeck } from "../../lifecycle/testing/openGeneratedDeck.ts"
 import { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
+import { VanteloWorkflowExecutionError } from "../../lifecycle/workflow/VanteloWorkflowExecutionError.ts"
 import { SqliteProjectRepository } from "../../storage/SqliteProjectRepository.ts"
 import { until } from "../../testing/until.ts"
 import { createCalibrationProposals } from "../proposals/createCalibrationProposals.ts"
@@ -597,22 +598,34 @@ it.each([
   expect(test.shown()).toBe("new")
 })
 
+/** An agent whose first turn ends with this failure. */
+const failingOnce = (failure: Error) => (database: ProductDatabase) => {
+  const failures = [failure]
+  const port = agent(() => writes("new"))(database)
+  const prompt: AgentSessionPort["prompt"] = async (...input) => {
+    for (const reason of failures.splice(0)) throw reason
+    await port.prompt(...input)
+  }
+  return { ...port, prompt }
+}
+
 it("tells in the agent's own words why it has declined, until it is asked again", async () => {
-  const words = ["I have no photographs."]
-  using test = await open((database) => {
-    const port = agent(() => writes("new"))(database)
-    const prompt: AgentSessionPort["prompt"] = async (...input) => {
-      const reason = words.pop()
-      if (reason) throw new AgentSessionWithoutCallError("vantelo_apply_ai_slide_edit", reason)
-      await port.prompt(...input)
-    }
-    return { ...port, prompt }
-  })
+  const declined = new AgentSessionWithoutCallError("vantelo_apply_ai_slide_edit", "I have no photographs.")
+  using test = await open(failingOnce(declined))
   const scope = { kind: "PAGE", pageId: test.on(0).pageId } as const
   await test.ask("add a photograph", scope)
   expect((await test.settled()).activity).toMatchObject({ status: "FAILED", words: "I have no photographs." })
   await test.ask("better", scope)
   expect((await test.settled()).activity?.words).toBeUndefined()
+})
+
+it("takes the next request at once after a model that had too much to do", async () => {
+  using test = await open(failingOnce(new VanteloWorkflowExecutionError("MODEL_RATE_LIMITED")))
+  const scope = { kind: "PAGE", pageId: test.on(0).pageId } as const
+  await test.ask("better", scope)
+  expect((await test.settled()).activity?.status).toBe("FAILED")
+  await test.ask("better", scope)
+  expect((await test.settled()).proposal?.status).toBe("READY")
 })
 
 it("takes a request although the generation had failed once its deck was there", async () => {
