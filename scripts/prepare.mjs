@@ -76,6 +76,15 @@ const findBrowser = () =>
   find(["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"]) ??
   browserPlaces[process.platform]?.find(existsSync)
 
+/** Spares the next start some work. The packages may belong to another user, and then it does that work again. */
+const keepNote = (file, text) => {
+  try {
+    writeFileSync(file, text)
+  } catch {
+    // Nobody has to know of it.
+  }
+}
+
 /** Python's own words on where it has found something. It names a file on each line, or fails. */
 const askPython = (python, question) => {
   const { status, stdout } = spawnSync(python, ["-c", question], { encoding: "utf8" })
@@ -93,7 +102,7 @@ const findOnce = (question, pythons) => {
   for (const python of pythons) {
     const found = askPython(python, question)
     if (!found) continue
-    writeFileSync(note, found.join("\n"))
+    keepNote(note, found.join("\n"))
     return python
   }
   return undefined
@@ -214,7 +223,7 @@ const offerOptional = (missing) => {
   if (missing.length === 0 || existsSync(tried)) return
   if (canInstall()) installPrograms(missing)
   else console.error(`Optional: ${missing.map((program) => program.name).join(", ")}. To get it: ${advice(missing)}`)
-  writeFileSync(tried, "")
+  keepNote(tried, "")
 }
 
 const handOver = (located, [script, ...args]) => {
