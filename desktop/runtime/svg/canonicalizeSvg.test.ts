@@ -52,6 +52,11 @@ describe("a page as its editor reads it", () => {
       `<g id="g" font-size="32"><rect id="r" x="640" y="10" width="96" height="180" rx="16"/></g><linearGradient x2="100%"/>`,
     ],
     [
+      "keeps sizes that were worked out to many digits",
+      `<text id="a" x="1.00000000000000001" font-size="65.45454545454545">a</text>`,
+      `<text id="a" x="1" font-size="65.455">a</text>`,
+    ],
+    [
       "has one id for each element, and references that still lead to theirs",
       `<defs><rect id="框"/><path id="p"/></defs><use href="#框"/><rect clip-path="url(#框)"/><rect id="p"/><text>a</text>`,
       `<defs><rect id="rect-1"/><path id="p"/></defs><use href="#rect-1"/><rect clip-path="url(#rect-1)" id="rect-2"/><rect id="rect-3"/><text id="text-1">a</text>`,

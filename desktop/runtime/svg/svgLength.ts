@@ -19,7 +19,7 @@ export interface LengthContext {
 /** The length as a plain number, or undefined when it is none. */
 export const plainLength = (written: string, { fontSize, whole }: LengthContext): number | undefined => {
   const [, number, unit = ""] =
-    /^\s*([+-]?(?:\d{1,12}(?:\.\d{0,12})?|\.\d{1,12})(?:e[+-]?\d{1,3})?)\s*([a-z%]*)\s*$/i.exec(written) ?? []
+    /^\s*([+-]?(?:\d{1,12}(?:\.\d*)?|\.\d+)(?:e[+-]?\d{1,3})?)\s*([a-z%]*)\s*$/i.exec(written) ?? []
   if (number === undefined) return undefined
   const factor = relative(unit.toLowerCase(), fontSize, whole) ?? pixelsOf[unit.toLowerCase()]
   const length = Number(number) * (factor ?? NaN)
