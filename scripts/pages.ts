@@ -80,7 +80,9 @@ const build = async (wanted: Build, { mayBeOld = false }: BuildOptions = {}) => 
 const runVite = async ({ folder, result, config, unfinished }: Build) => {
   const options = [...(config ? ["--config", config] : []), ...(unfinished ? ["--outDir", join(root, unfinished)] : [])]
   const begin = new Date()
-  const built = await run({ name: folder, command: ["vite", "build", folder, "--logLevel", "warn", ...options] })
+  const command = ["vite", "build", folder, "--logLevel", "warn", ...options] as const
+  // Tests and some shells name another kind of run, for which libraries bring slower code.
+  const built = await run({ name: folder, command, changes: { NODE_ENV: "production" } })
   if (built && unfinished) replacePages(join(root, unfinished), join(root, dirname(result)))
   // What was changed during the build may not be in it.
   if (built) utimesSync(join(root, result), begin, begin)

@@ -5,15 +5,17 @@ import { fileURLToPath } from "node:url"
 export const root = fileURLToPath(new URL("..", import.meta.url))
 
 /** The project's own programs are found, wherever the path of this process leads. That of an application changes. */
-const environment = (): NodeJS.ProcessEnv => {
+const environment = (changes: Step["changes"]): NodeJS.ProcessEnv => {
   const path = [join(root, "node_modules", ".bin"), process.env["PATH"]].join(delimiter)
-  return { ...process.env, PATH: path }
+  return { ...process.env, ...changes, PATH: path }
 }
 
 /** One command of a longer run, under the name that its report bears. */
 export interface Step {
   readonly name: string
   readonly command: readonly [string, ...string[]]
+  /** What differs from this process's environment. */
+  readonly changes?: Readonly<Record<string, string>>
 }
 
 interface Ended extends Step {
@@ -25,7 +27,7 @@ interface Ended extends Step {
 const runQuietly = (step: Step) =>
   new Promise<Ended>((resolve) => {
     const [program, ...args] = step.command
-    const child = spawn(program, args, { cwd: root, env: environment(), stdio: ["ignore", "pipe", "pipe"] })
+    const child = spawn(program, args, { cwd: root, env: environment(step.changes), stdio: ["ignore", "pipe", "pipe"] })
     const output: Buffer[] = []
     for (const stream of [child.stdout, child.stderr]) stream.on("data", (chunk: Buffer) => output.push(chunk))
     child.on("error", (error) => resolve({ ...step, passed: false, output: error.message }))
@@ -43,9 +45,9 @@ export const runTogether = async (steps: readonly Step[], onScreen?: Step): Prom
 }
 
 /** Runs a step with its output on the screen. */
-export const run = ({ command: [program, ...args] }: Step): Promise<boolean> =>
+export const run = ({ command: [program, ...args], changes }: Step): Promise<boolean> =>
   new Promise((resolve) => {
-    const child = spawn(program, args, { cwd: root, env: environment(), stdio: "inherit" })
+    const child = spawn(program, args, { cwd: root, env: environment(changes), stdio: "inherit" })
     child.on("error", (error) => {
       console.error(error.message)
       resolve(false)
