@@ -1,6 +1,7 @@
 import * as z from "zod"
 import { channel } from "./channel.ts"
 import { identifierSchema, naturalNumber } from "./conventions.ts"
+import { deckRefusals } from "./deckRefusals.ts"
 import { apiVersionSchema, failureOf, strictResponseOf } from "./envelope.ts"
 
 /** Native fill and beautify both show a plan that the user revises and confirms: their channels ask and fail alike. */
@@ -12,17 +13,6 @@ export const planCommandRequestSchema = planProjectRequestSchema.extend({ projec
 
 /** Only the revision of the plan that the user has seen can be confirmed. */
 export const planConfirmRequestSchema = planCommandRequestSchema.extend({ planRevision: naturalNumber })
-
-/** Why a deck can't be taken. Its user picks another, or a better copy. */
-export type DeckRefusal = (typeof deckRefusals)[number]
-export const deckRefusals = [
-  "DECK_LOCKED",
-  "DECK_DAMAGED",
-  "DECK_OUTDATED",
-  "DECK_TOO_LONG",
-  /** Too far from the formats in which slides are drawn, such as upright. */
-  "DECK_MISSHAPEN",
-] as const
 
 export const planErrorCodeSchema = z.enum([
   ...deckRefusals,

@@ -1,4 +1,4 @@
-import type { DeckRefusal } from "@vantelo/contracts/planWorkflow"
+import type { DeckRefusal } from "@vantelo/contracts/deckRefusals"
 import { PlanBlocked } from "./PlanBlocked.ts"
 
 /** The deck itself won't do, whatever is tried. Its user has to pick another. */

@@ -1,6 +1,6 @@
 import type { Channel, ChannelData, ChannelRequest, ChannelResponse } from "@vantelo/contracts/channel"
 import { VANTELO_DESKTOP_API_VERSION } from "@vantelo/contracts/envelope"
-import { deckRefusals } from "@vantelo/contracts/planWorkflow"
+import { deckRefusals } from "@vantelo/contracts/deckRefusals"
 import { DeckNotReady } from "../../calibration/workspace/CalibrationReader.ts"
 import { isDiskFull } from "../../files/isDiskFull.ts"
 import type { HostWindow } from "../../host/Host.ts"

@@ -1,7 +1,7 @@
 import { readdirSync } from "node:fs"
 import { join } from "node:path"
 import type { BeautifyWorkspace } from "@vantelo/contracts/beautify"
-import type { DeckRefusal } from "@vantelo/contracts/planWorkflow"
+import type { DeckRefusal } from "@vantelo/contracts/deckRefusals"
 import { expect, it, vi } from "vitest"
 import { UnreadableDeck } from "./BeautifyIntakePythonRunner.ts"
 import { exampleLock, openBeautify } from "./testing/openBeautify.ts"

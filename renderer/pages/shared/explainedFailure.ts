@@ -1,4 +1,4 @@
-import { deckRefusals } from "@vantelo/contracts/planWorkflow"
+import { deckRefusals } from "@vantelo/contracts/deckRefusals"
 
 const explained = [...deckRefusals, "DISK_FULL", "MODEL_REFUSED", "MODEL_NETWORK_ERROR", "RUNTIME_UNAVAILABLE"] as const
 
