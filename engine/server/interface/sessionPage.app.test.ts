@@ -56,7 +56,8 @@ it("every card opens and closes with the keyboard, and tells its state", async (
 
 it("the first words stand there while the model still speaks, and selected ones stay selected", async () => {
   const page = await openPage()
-  await page.getByText("Here I am.").selectText()
+  // As soon as it is drawn with its marks.
+  await page.locator("p", { hasText: "Here I am." }).selectText()
   const asked = session.ask("Take your time")
   await expect.poll(() => page.getByText("I begin").count(), { timeout: 10_000 }).toBe(2)
   expect(await page.evaluate("String(getSelection())")).toBe("Here I am.")
