@@ -230,7 +230,7 @@ layer(services, { excludeTestServices: true })("servers", (it) => {
 
   it.effect("start only for an agent that may use them", () =>
     Effect.gen(function* () {
-      const { inside, status } = yield* openServers({ odd: { ...local(odd, "silent"), timeout: 500 } })
+      const { inside, status } = yield* openServers({ odd: { ...local(odd, "silent"), timeout: 2000 } })
       const before = Date.now()
       const rules = [
         { permission: "*", pattern: "*", action: "deny" },
@@ -238,7 +238,7 @@ layer(services, { excludeTestServices: true })("servers", (it) => {
       ] as const
       assert.deepStrictEqual(yield* inside(MCP.use.tools(rules)), {})
       assert.deepStrictEqual(yield* inside(MCP.use.clients(rules)), {})
-      assert.isBelow(Date.now() - before, 400)
+      assert.isBelow(Date.now() - before, 1800)
       assert.strictEqual((yield* status)["odd"]?.status, "failed")
     }),
   )

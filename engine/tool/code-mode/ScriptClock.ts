@@ -10,6 +10,10 @@ export class ScriptClock {
   constructor(limit: number, onEnd: () => void) {
     this.left = limit
     this.onEnd = onEnd
+  }
+
+  /** A busy machine takes its time to start the script's process, for which the script isn't to blame. */
+  begin(): void {
     this.go()
   }
 

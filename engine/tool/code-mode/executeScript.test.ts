@@ -173,11 +173,10 @@ describe.concurrent("a script", () => {
   })
 })
 
-// By itself: the time that its process needs to begin counts, and is long beside all the others.
 it.live("a script isn't charged for the time in which the user is asked", () =>
   Effect.gen(function* () {
-    const asks = toolOf("asks", (_, { untimed }) => Effect.as(untimed(Effect.sleep(6000)), "yes"))
-    const result = yield* run("return await tools.shop.asks({})", { timeoutMs: 5500 }, [asks])
+    const asks = toolOf("asks", (_, { untimed }) => Effect.as(untimed(Effect.sleep(2500)), "yes"))
+    const result = yield* run("return await tools.shop.asks({})", { timeoutMs: 2000 }, [asks])
     assert.deepInclude(result, { ok: true, value: "yes" })
   }),
 )

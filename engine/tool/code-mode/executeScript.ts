@@ -87,6 +87,7 @@ const converse = Effect.fnUntraced(function* (
   const runs = makeRuns({ clock, tell })
 
   const listeners: Listeners = {
+    begun: () => clock.begin(),
     call: ({ index, path, input, beginning }) => {
       const name = path.join(".")
       heard.calls.push({ name })

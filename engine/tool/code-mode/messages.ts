@@ -43,6 +43,8 @@ export interface ToolFailure {
 }
 
 export type ToEngine =
+  /** The process is ready, and the time of the script begins. */
+  | { readonly type: "begun" }
   | {
       readonly type: "call"
       readonly index: number

@@ -8,4 +8,6 @@ endWithEngine()
 
 const link = createLink()
 
-runScript(link.hear() as Start, link)
+const start = link.hear() as Start
+link.tell({ type: "begun" })
+runScript(start, link)
