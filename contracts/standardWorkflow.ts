@@ -13,7 +13,11 @@ import { apiVersionSchema, responseOf } from "./envelope.ts"
 import { standardOutlineItemsSchema } from "./outline.ts"
 import { MOST_STANDARD_SOURCES, standardSourceItemSchema } from "./projectSource.ts"
 import { projectTemplateBindingSchema, templateAssetKindSchema } from "./projectTemplate.ts"
-import { vanteloWorkspaceErrorResponseSchema, vanteloWorkspaceProjectRequestSchema } from "./workspace.ts"
+import {
+  vanteloWorkspaceErrorResponseSchema,
+  vanteloWorkspaceProjectRequestSchema,
+  workspaceCommandErrors,
+} from "./workspace.ts"
 
 /** Turning source documents into a deck, from import over two confirmations to the start of generation. */
 
@@ -154,17 +158,6 @@ export const vanteloStandardCommandResponseSchema = responseOf(
   vanteloWorkspaceErrorResponseSchema,
 )
 
-const commandErrors = [
-  "INVALID_REQUEST",
-  "PROJECT_NOT_FOUND",
-  "PROJECT_BUSY",
-  "WORK_STOPPED",
-  "DISK_FULL",
-  "MODEL_REFUSED",
-  "MODEL_NETWORK_ERROR",
-  "WORKSPACE_COMMAND_FAILED",
-] as const
-
 export const standardWorkflowChannels = {
   standardLoad: channel(
     "vantelo:workspace:standard-load",
@@ -176,42 +169,42 @@ export const standardWorkflowChannels = {
     "vantelo:workspace:standard-analyze",
     () => vanteloStandardAnalyzeRequestSchema,
     () => vanteloStandardCommandResponseSchema,
-    commandErrors,
+    workspaceCommandErrors,
   ),
   standardRemoveSource: channel(
     "vantelo:workspace:standard-remove-source",
     () => vanteloStandardRemoveSourceRequestSchema,
     () => vanteloStandardCommandResponseSchema,
-    commandErrors,
+    workspaceCommandErrors,
   ),
   standardImport: channel(
     "vantelo:workspace:standard-import",
     () => vanteloStandardImportRequestSchema,
     () => vanteloStandardCommandResponseSchema,
-    commandErrors,
+    workspaceCommandErrors,
   ),
   standardRetrySource: channel(
     "vantelo:workspace:standard-retry-source",
     () => vanteloStandardRetrySourceRequestSchema,
     () => vanteloStandardCommandResponseSchema,
-    commandErrors,
+    workspaceCommandErrors,
   ),
   standardSaveOutline: channel(
     "vantelo:workspace:standard-save-outline",
     () => vanteloStandardSaveOutlineRequestSchema,
     () => vanteloStandardCommandResponseSchema,
-    commandErrors,
+    workspaceCommandErrors,
   ),
   standardConfirm: channel(
     "vantelo:workspace:standard-confirm",
     () => vanteloStandardConfirmRequestSchema,
     () => vanteloStandardCommandResponseSchema,
-    commandErrors,
+    workspaceCommandErrors,
   ),
   standardRegenerateOutline: channel(
     "vantelo:workspace:standard-regenerate-outline",
     () => vanteloStandardRegenerateOutlineRequestSchema,
     () => vanteloStandardCommandResponseSchema,
-    commandErrors,
+    workspaceCommandErrors,
   ),
 }

@@ -8,7 +8,8 @@ import { vanteloProjectGetRequestSchema } from "./projectChannels.ts"
 
 export const vanteloWorkspaceProjectRequestSchema = vanteloProjectGetRequestSchema
 
-export const vanteloWorkspaceIpcErrorSchema = errorOf([
+/** Those of whatever may have the agent at work, or files on their way into the project. */
+export const workspaceCommandErrors = [
   "INVALID_REQUEST",
   "PROJECT_NOT_FOUND",
   "PROJECT_BUSY",
@@ -16,8 +17,12 @@ export const vanteloWorkspaceIpcErrorSchema = errorOf([
   "DISK_FULL",
   "MODEL_REFUSED",
   "MODEL_NETWORK_ERROR",
-  "WORKSPACE_QUERY_FAILED",
   "WORKSPACE_COMMAND_FAILED",
+] as const
+
+export const vanteloWorkspaceIpcErrorSchema = errorOf([
+  ...workspaceCommandErrors,
+  "WORKSPACE_QUERY_FAILED",
   "RUNTIME_DIAGNOSTIC_FAILED",
 ])
 

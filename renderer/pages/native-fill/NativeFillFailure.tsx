@@ -3,8 +3,8 @@ import type { NativeFillWorkspace } from "@vantelo/contracts/nativeFill"
 import type { WorkflowFailure } from "@vantelo/contracts/workflowRun"
 import { translateRecordKey, type VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
+import { SettingsForFailure } from "../shared/SettingsForFailure.tsx"
 import type { SettingsSection } from "../shared/SettingsRecoveryState.tsx"
-import { settingsSectionOf } from "../shared/workflowProgress.ts"
 import { findingText } from "./findingText.ts"
 import { failureOf } from "./nativeFill.ts"
 
@@ -36,13 +36,7 @@ export function NativeFillFailure(props: NativeFillFailureProps) {
             <strong>{known().words}</strong>
             <p>{reasonOf(known())}</p>
             <For each={[...faults()]}>{(fault) => <p>{fault}</p>}</For>
-            <Show when={settingsSectionOf(known().code)}>
-              {(section) => (
-                <button type="button" class="button" onClick={() => props.onOpenSettings(section())}>
-                  {props.t("shell.nav.settings")}
-                </button>
-              )}
-            </Show>
+            <SettingsForFailure code={known().code} t={props.t} onOpenSettings={props.onOpenSettings} />
           </div>
         </Notice>
       )}
