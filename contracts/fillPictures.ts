@@ -8,7 +8,6 @@ import { hexColorSchema, identifierSchema, naturalNumber, positiveInteger } from
 
 const place = z.enum(["start", "center", "end"])
 
-export type FillSlideLook = z.infer<typeof fillSlideLookSchema>
 export const fillSlideLookSchema = z.strictObject({
   sourceSlide: positiveInteger,
   /** Those of the deck's theme, in which charts are painted. */

@@ -1,5 +1,4 @@
-import type { CommandOf } from "@vantelo/contracts/calibrationCommands"
-import type { CalibrationElementChange } from "@vantelo/contracts/calibrationCommands"
+import type { CalibrationElementChange, CommandOf } from "@vantelo/contracts/calibrationCommands"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { SvgEditCommand } from "@vantelo/contracts/slideEditing"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
