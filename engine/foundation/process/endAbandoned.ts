@@ -13,7 +13,7 @@ export const hasMark = (pid: number, mark: string): boolean =>
   process.platform === "win32" ? isThere(pid) : marked(mark, pid).includes(pid)
 
 /** Whether a process of this user has the id. */
-export const isThere = (pid: number): boolean => {
+const isThere = (pid: number): boolean => {
   try {
     return process.kill(pid, 0)
   } catch {
