@@ -1,4 +1,5 @@
 import { createMemo, createSignal, flush, onSettled, Show, untrack } from "solid-js"
+import { isPendingProposal } from "@vantelo/contracts/isPendingProposal"
 import type { EditableSlideDocument } from "@vantelo/contracts/slideEditing"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { flag } from "../../session-ui/kit/flag.ts"
@@ -10,7 +11,6 @@ import { attachCalibrationWindowEvents } from "./attachCalibrationWindowEvents.t
 import { CalibrationCanvas } from "./CalibrationCanvas.tsx"
 import { CalibrationPanel } from "./CalibrationPanel.tsx"
 import { CalibrationStrip } from "./CalibrationStrip.tsx"
-import { isPendingProposal } from "@vantelo/contracts/isPendingProposal"
 import { CalibrationToolbar } from "./CalibrationToolbar.tsx"
 import type { CalibrationView } from "./CalibrationView.ts"
 import { createCalibration } from "./createCalibration.ts"
