@@ -5,7 +5,7 @@ import { ChromiumWindow } from "./ChromiumWindow.ts"
 import type { Frame } from "./Companion.ts"
 import { quietly } from "./DevTools.ts"
 import type { OpenedWindow } from "./FirstWindow.ts"
-import { hostPage } from "./pageAddress.ts"
+import { hostPage, isPage } from "./pageAddress.ts"
 import type { AskingWindows } from "./PageServer.ts"
 import type { ParcelOffice } from "./ParcelOffice.ts"
 import type { RunningBrowser } from "./RunningBrowser.ts"
@@ -24,6 +24,8 @@ export class ChromiumWindows implements Windows, AskingWindows {
   readonly #parcels: ParcelOffice
   readonly #events: WindowsEvents
   readonly #open = new Map<string, ChromiumWindow>()
+  /** The tabs that aren't the application's and whose addresses it has heard of. */
+  readonly #told = new Set<string>()
   #targets: Targets | undefined
   #first: string | undefined
 
@@ -90,8 +92,11 @@ export class ChromiumWindows implements Windows, AskingWindows {
       for (const window of windows) window.frame.focusMoved(window.id === frameId)
     })
     const judge = ({ targetInfo }: { readonly targetInfo: Target }) => {
-      const { targetId } = targetInfo
-      if (this.#isIntruder(targetInfo)) void quietly(browser.send("Target.closeTarget", { targetId }))
+      const { targetId, url } = targetInfo
+      if (!this.#isIntruder(targetInfo)) return
+      // Closed in time, it asks for no page, and nobody else would tell where it wanted to go.
+      if (/^https?:/.test(url) && !isPage(url)) this.#tellLeaving(targetId, url)
+      void quietly(browser.send("Target.closeTarget", { targetId }))
     }
     browser.on("Target.targetCreated", judge)
     browser.on("Target.targetInfoChanged", judge)
@@ -103,6 +108,7 @@ export class ChromiumWindows implements Windows, AskingWindows {
       this.#events.pageCrashed(window, { reason: status, exitCode: errorCode })
     })
     browser.on("Target.targetDestroyed", ({ targetId }) => {
+      this.#told.delete(targetId)
       this.#gone(targetId)
       for (const window of this.#open.values()) if (window.devTools.isOpen()) void window.refreshDevTools()
     })
@@ -124,9 +130,7 @@ export class ChromiumWindows implements Windows, AskingWindows {
    */
   refuse(frameId: string, url: string): boolean {
     if (url === this.#first || (!this.#open.has(frameId) && !this.#targets?.isPage(frameId))) return false
-    const windows = [...this.#open.values()]
-    const window = this.#open.get(frameId) ?? windows.find((each) => each.isFocused()) ?? windows[0]
-    window?.emit("leave-attempt", url)
+    this.#tellLeaving(frameId, url)
     return true
   }
 
@@ -139,6 +143,17 @@ export class ChromiumWindows implements Windows, AskingWindows {
   /** Closes all windows, whatever their pages say. */
   end(): void {
     for (const window of this.#open.values()) window.end()
+  }
+
+  /** A tab of the browser's own belongs to the window that its user works in, and is told once. */
+  #tellLeaving(targetId: string, url: string): void {
+    const own = this.#open.get(targetId)
+    if (own) return own.emit("leave-attempt", url)
+    if (this.#told.has(targetId)) return
+    this.#told.add(targetId)
+    const windows = [...this.#open.values()]
+    const window = windows.find((each) => each.isFocused()) ?? windows[0]
+    window?.emit("leave-attempt", url)
   }
 
   #withFrame({ id }: Pick<Frame, "id">): ChromiumWindow | undefined {
