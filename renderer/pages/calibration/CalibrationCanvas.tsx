@@ -3,6 +3,8 @@ import type { EditableSvgElement } from "@vantelo/contracts/slideEditing"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { flag, marked } from "../../session-ui/kit/flag.ts"
 import type { Calibration } from "./createCalibration.ts"
+import { createDragging } from "./createDragging.ts"
+import { expectedElements } from "./expectedElements.ts"
 
 interface CalibrationCanvasProps {
   readonly calibration: Calibration
@@ -23,11 +25,38 @@ const directions: Readonly<Record<string, readonly [number, number]>> = {
 const textOf = (element: EditableSvgElement) => (element.kind === "text" ? element.text : undefined)
 
 /**
+ * What is on its way: where it is in the picture of the slide, and how far it has gone. Of a shape only the frame goes ahead,
+ * since the picture has everything on it that stays behind.
+ */
+const movedPictures = (known: readonly EditableSvgElement[], now: readonly EditableSvgElement[]) =>
+  now.flatMap(({ id, x, y }) => {
+    const before = known.find((element) => element.id === id)
+    if (!before || (before.x === x && before.y === y)) return []
+    return before.kind === "shape" && !before.partOf ? [] : [{ ...before, dx: x - before.x, dy: y - before.y }]
+  })
+
+/**
  * The slide as it will be exported, with something to click on over every element that stands on it. These follow at
  * once, the picture when the change is stored; they are kept by element, so that the arrow keys keep their hold.
  */
 export function CalibrationCanvas(props: CalibrationCanvasProps) {
+  let canvas!: HTMLDivElement
+  const dragging = createDragging((change) => props.calibration.change(change))
+  const document = () => props.calibration.workspace()?.editing?.document
+  const targets = () => {
+    const [all, move] = [props.calibration.targets(), dragging.move()]
+    return move ? expectedElements(all, move) : all
+  }
+  const drag = (event: PointerEvent) => dragging.drag(event, (document()?.canvas.width ?? 0) / canvas.clientWidth)
+  const hold = (event: PointerEvent, { id }: EditableSvgElement) => {
+    props.calibration.select(id)
+    dragging.hold(event, id)
+  }
   const move = (event: KeyboardEvent, { id }: EditableSvgElement) => {
+    if (event.key === "Escape" && dragging.move()) {
+      event.preventDefault()
+      return dragging.cancel()
+    }
     const direction = directions[event.key]
     if (!direction || props.disabled || event.ctrlKey || event.metaKey || event.altKey) return
     event.preventDefault()
@@ -46,9 +75,25 @@ export function CalibrationCanvas(props: CalibrationCanvasProps) {
     return background !== undefined && background.id === props.calibration.selectedElement()?.id
   }
   return (
-    <div class="canvas" data-selected={marked(isPaperSelected())}>
+    <div ref={canvas} class="canvas" data-selected={marked(isPaperSelected())}>
       <img src={props.previewUrl} alt={props.t("calibration.canvas")} draggable="false" />
-      <For each={props.calibration.targets()} keyed={(element) => element.id}>
+      <For each={movedPictures(document()?.elements ?? [], targets())} keyed={({ id }) => id}>
+        {(moved) => (
+          <img
+            class="canvas__moved"
+            src={props.previewUrl}
+            alt=""
+            draggable="false"
+            data-x={moved().x}
+            data-y={moved().y}
+            data-width={moved().width}
+            data-height={moved().height}
+            data-dx={moved().dx}
+            data-dy={moved().dy}
+          />
+        )}
+      </For>
+      <For each={targets()} keyed={(element) => element.id}>
         {(element) => (
           <button
             type="button"
@@ -64,6 +109,10 @@ export function CalibrationCanvas(props: CalibrationCanvasProps) {
             disabled={props.disabled}
             onClick={(event) => choose(event, element())}
             onDblClick={() => props.onWrite()}
+            onPointerDown={(event) => hold(event, element())}
+            onPointerMove={drag}
+            onPointerUp={dragging.release}
+            onPointerCancel={dragging.cancel}
             onKeyDown={(event) => move(event, element())}
             onKeyUp={() => props.calibration.release()}
           />

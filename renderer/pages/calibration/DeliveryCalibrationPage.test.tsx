@@ -96,6 +96,33 @@ it("moves at once where the user sees it, and sends all steps of a held key as o
   expect(Number(title().dataset["x"])).toBe(start + 12)
 })
 
+it("puts an element where it is dragged, as one change, unless Escape calls it back or the pointer has only trembled", async () => {
+  const api = open()
+  await selectTitle()
+  vi.spyOn(title().parentElement!, "clientWidth", "get").mockReturnValue(640)
+  const start = Number(title().dataset["x"])
+  const drag = async (...places: readonly number[]) => {
+    fireEvent.pointerDown(title(), { button: 0, clientX: 0, clientY: 0 })
+    for (const clientX of places) fireEvent.pointerMove(title(), { clientX, clientY: 0 })
+    await settled()
+  }
+  await drag(2)
+  fireEvent.pointerUp(title())
+  await drag(20, 30)
+  expect(Number(title().dataset["x"])).toBe(start + 60)
+  fireEvent.keyDown(title(), { key: "Escape" })
+  fireEvent.pointerUp(title())
+  await wait(200)
+  expect([Number(title().dataset["x"]), commands(api)]).toEqual([start, []])
+  await drag(20, 50, 40)
+  await wait(2000)
+  expect(commands(api)).toEqual([])
+  fireEvent.pointerUp(title())
+  await wait(100)
+  expect(commands(api)).toEqual([{ kind: "MOVE", dx: 80, dy: 0 }])
+  expect(Number(title().dataset["x"])).toBe(start + 80)
+})
+
 it("stores words and a version before it turns the page", async () => {
   const api = open()
   await selectTitle()
