@@ -22,11 +22,13 @@ const noticeable = 150
 
 /**
  * What a page reads from the main process. It loads at once, and again whenever `source` changes. A load that rejects has
- * failed; pages that tell failures apart let their `load` answer them instead.
+ * failed; pages that tell failures apart let their `load` answer them instead. With `isSame`, an answer that says nothing new
+ * leaves the value as it is, and the page isn't drawn again.
  */
 export const createLoader = <Value, Source = undefined>(
   load: (source: Source) => Promise<Value>,
   source?: Accessor<Source>,
+  isSame?: (one: Value, other: Value) => boolean,
 ): Loader<Value> => {
   const [value, setValue] = createSignal<{ readonly current: Value }>()
   const [loading, setLoading] = createSignal(true)
@@ -47,7 +49,7 @@ export const createLoader = <Value, Source = undefined>(
   }
   const accept = (current: Value) => {
     settle(true)
-    setValue({ current })
+    setValue((known) => (known && isSame?.(known.current, current) ? known : { current }))
   }
   const ask = async () => {
     const asked = ++question
