@@ -20,6 +20,10 @@ test("a user writes a brief, mends a title on the finished slides, and finds bot
   await press(page, "Propose a change")
   await press(page, "Accept")
   await page.getByText("Accepted", { exact: true }).waitFor()
+  // On any slide one step leads back, and one forth.
+  await page.locator(".strip__page").nth(1).click()
+  await press(page, "Undo")
+  await press(page, "Redo")
 
   const file = await exportDeck(vantelo, page)
   await page.getByText("The PowerPoint file was exported to the selected location.").waitFor()

@@ -1,6 +1,6 @@
 import type { CommandOf } from "@vantelo/contracts/calibrationCommands"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
-import type { StoredProposal } from "../stores/CalibrationProposal.ts"
+import { isChanged, type StoredProposal } from "../stores/CalibrationProposal.ts"
 import type { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
 import type { DeckCalibrationProposalService } from "./DeckCalibrationProposalService.ts"
 import type { LocalCalibrationProposalService } from "./LocalCalibrationProposalService.ts"
@@ -13,6 +13,9 @@ interface Options {
   readonly deck: DeckCalibrationProposalService
   /** Keeps the user's own draft of a page among the steps to undo, before the proposal takes its place. */
   readonly rememberDraft: (projectId: string, pageId: string) => Promise<void>
+  /** What the user has edited meanwhile comes before the proposal, and isn't undone with it. */
+  readonly checkpointOthers: (projectId: string, pageIds: readonly string[]) => Promise<void>
+  readonly forgetSteps: (projectId: string, pageId: string) => void
 }
 
 /** What the user says to a proposal, for one page or for many. */
@@ -24,14 +27,17 @@ export class ProposalDecisions {
   }
 
   async accept({ projectId, proposalId }: CommandOf<"ACCEPT_PROPOSAL">): Promise<void> {
-    const { projects, proposals, local, deck, rememberDraft } = this.#options
+    const { projects, proposals, local, deck, rememberDraft, checkpointOthers, forgetSteps } = this.#options
     const proposal = await proposals.loadProposal(projectId, proposalId)
+    const pageIds = proposal?.pages.filter(isChanged).map(({ slideId }) => slideId) ?? []
     if (isForDeck(proposal)) {
       const { projectPath } = await requireActiveProject(projects, projectId)
-      await deck.accept(proposalId, projectId, projectPath)
+      await checkpointOthers(projectId, pageIds)
+      const { status } = await deck.accept(proposalId, projectId, projectPath)
+      if (status === "ACCEPTED") for (const pageId of pageIds) forgetSteps(projectId, pageId)
       return
     }
-    for (const { slideId } of proposal?.pages ?? []) await rememberDraft(projectId, slideId)
+    for (const pageId of pageIds) await rememberDraft(projectId, pageId)
     await local.accept(proposalId, projectId)
   }
 

@@ -1,22 +1,11 @@
-/**
- * Accepting a proposal for several pages gives each its draft, or none. The rows decide, all in one transaction; the files
- * follow from the edited pages that are stored already, and `restoreDraftFiles` makes up for a process that died between.
- */
-import { rmSync } from "node:fs"
-import { canonicalProjectFolder } from "../../files/paths.ts"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { ProductDatabase } from "../../storage/ProductDatabase.ts"
-import { transaction } from "../../storage/transaction.ts"
-import { findProposal, isChanged, type StoredProposal } from "../stores/CalibrationProposal.ts"
+import { findProposal, isChanged, listProposals, type StoredProposal } from "../stores/CalibrationProposal.ts"
 import { findCurrentVersion } from "../stores/CalibrationVersion.ts"
-import {
-  draftFile,
-  draftPathOf,
-  readBlob,
-  readBlobIfThere,
-  readSvgIfThere,
-  replaceSvg,
-} from "../stores/calibrationFiles.ts"
-import { findDraft, isDraftOf, listDrafts, putDraft } from "../stores/SlideDraft.ts"
+import type { CalibrationVersionService, DeckChange, PageChange } from "../stores/CalibrationVersionService.ts"
+import { isDraftOf, listDrafts, type SlideDraft } from "../stores/SlideDraft.ts"
+import type { LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
+import { isDeckScope } from "./slideEditScope.ts"
 
 export interface Acceptance {
   readonly projectId: string
@@ -25,62 +14,89 @@ export interface Acceptance {
   readonly updatedAt: string
 }
 
+interface Parts {
+  readonly database: ProductDatabase
+  readonly slides: LocalSlideEditingPersistence
+  readonly versionService: CalibrationVersionService
+}
+
+/** Makes one version of everything that a proposal for several pages changes, or changes nothing. */
 export const acceptDeckProposal = async (
-  database: ProductDatabase,
+  parts: Parts,
   { projectId, projectPath, proposalId, updatedAt }: Acceptance,
 ): Promise<StoredProposal> => {
-  const folder = await canonicalProjectFolder(projectPath)
-  const pages = editedPages(findProposal(database, projectId, proposalId))
-  const edited = pages.map(({ slideId, afterDigest }) => ({ slideId, svg: readBlob(folder, afterDigest) }))
-  const accepted = transaction(database, () => {
-    const version = findCurrentVersion(database, projectId)
-    if (!version) throw new Error("Current Calibration Version was not found")
-    for (const { slideId, beforeDigest: baseDigest, afterDigest: draftDigest } of pages) {
-      if (version.slides.find((slide) => slide.slideId === slideId)?.contentDigest !== baseDigest) {
-        throw new Error("Calibration Proposal page conflicts with the current Version")
-      }
-      const draft = findDraft(database, projectId, slideId)
-      if (draft && isDraftOf(version, draft)) {
-        throw new Error("Calibration Proposal target Draft changed after generation")
-      }
-      // A file without a row is nobody's, and would be taken for a newer draft.
-      rmSync(draftFile(folder, slideId), { force: true })
-      const base = { projectId, slideId, baseVersionId: version.id, baseDigest }
-      putDraft(database, { ...base, draftDigest, draftPath: draftPathOf(slideId), status: "SAVED", updatedAt })
+  const { database, versionService } = parts
+  const find = () => {
+    const proposal = findProposal(database, projectId, proposalId)
+    if (!proposal) throw new Error("Calibration Proposal was not found")
+    return proposal
+  }
+  const proposal = find()
+  if (proposal.status !== "READY" || !proposal.pages.every(({ status }) => status === "READY")) {
+    throw new Error("Calibration Proposal is not ready for atomic acceptance")
+  }
+  const change = await changeOf(parts, { id: projectId, projectPath }, proposal)
+  const resolve = () => {
+    const edited = new Set(change.pages.map(({ slideId }) => slideId))
+    if (currentDrafts(database, projectId).some(({ slideId }) => edited.has(slideId))) {
+      throw new Error("Calibration Proposal target Draft changed after generation")
     }
     const { changes } = database
       .prepare("UPDATE calibration_proposals SET status = 'ACCEPTED', updated_at = ? WHERE id = ? AND status = 'READY'")
       .run(updatedAt, proposalId)
     if (Number(changes) !== 1) throw new Error("Calibration Proposal was already resolved")
-    return findProposal(database, projectId, proposalId)
-  })
-  for (const { slideId, svg } of edited) replaceSvg(draftFile(folder, slideId), svg)
-  if (!accepted) throw new Error("Calibration Proposal was not found")
-  return accepted
-}
-
-const editedPages = (proposal: StoredProposal | undefined) => {
-  if (!proposal) throw new Error("Calibration Proposal was not found")
-  const pages = proposal.pages.flatMap(({ afterDigest, ...page }) =>
-    page.status === "READY" && afterDigest ? [{ ...page, afterDigest }] : [],
-  )
-  if (proposal.status !== "READY" || pages.length !== proposal.pages.length) {
-    throw new Error("Calibration Proposal is not ready for atomic acceptance")
   }
-  return pages.filter(isChanged)
+  // Nobody needs another version of pages that were as their user wanted them.
+  if (change.pages.length === 0) resolve()
+  else await versionService.changeDeck(change, resolve)
+  return find()
 }
 
-/** Writes the drafts of which only the rows exist. */
-export const restoreDraftFiles = async (
-  database: ProductDatabase,
-  { id, projectPath }: { readonly id: string; readonly projectPath: string },
+/** Vantelo used to leave a draft on every page of an accepted proposal. When all are still there they become its version. */
+export const finishAcceptance = async (
+  parts: Parts,
+  project: Pick<ProjectSnapshot, "id" | "projectPath">,
 ): Promise<void> => {
-  const folder = await canonicalProjectFolder(projectPath)
-  for (const { slideId, draftDigest } of listDrafts(database, id)) {
-    const file = draftFile(folder, slideId)
-    // An edit by hand isn't stored anywhere else.
-    const svg = readSvgIfThere(file) ? undefined : readBlobIfThere(folder, draftDigest)
-    // A failure has to be heard: without its file the row would be taken for a draft that was given up.
-    if (svg) replaceSvg(file, svg)
+  const { database, versionService } = parts
+  const drafts = currentDrafts(database, project.id)
+  if (drafts.length < 2) return
+  const isAccepted = ({ status, scope }: StoredProposal) => status === "ACCEPTED" && isDeckScope(scope)
+  const proposal = listProposals(database, project.id).findLast(isAccepted)
+  const isWaiting = ({ slideId, beforeDigest, afterDigest }: StoredProposal["pages"][number]) => {
+    const draft = drafts.find((each) => each.slideId === slideId)
+    return draft?.baseDigest === beforeDigest && draft.draftDigest === afterDigest
   }
+  if (!proposal?.pages.filter(isChanged).every(isWaiting)) return
+  await versionService.changeDeck(await changeOf(parts, project, proposal), () => {})
+}
+
+const currentDrafts = (database: ProductDatabase, projectId: string): readonly SlideDraft[] => {
+  const version = findCurrentVersion(database, projectId)
+  return version ? listDrafts(database, projectId).filter((draft) => isDraftOf(version, draft)) : []
+}
+
+const changeOf = async (
+  { database, slides }: Parts,
+  { id: projectId, projectPath }: Pick<ProjectSnapshot, "id" | "projectPath">,
+  { id, instruction, pages: proposed }: StoredProposal,
+): Promise<DeckChange> => {
+  const version = findCurrentVersion(database, projectId)
+  if (!version) throw new Error("Current Calibration Version was not found")
+  const pages: PageChange[] = []
+  for (const { slideId, beforeDigest, afterDigest } of proposed.filter(isChanged)) {
+    const page = await slides.load(projectId, slideId)
+    const current = version.slides.find((slide) => slide.slideId === slideId)?.contentDigest
+    if (!page || !afterDigest || current !== beforeDigest || page.sourceDigest !== beforeDigest) {
+      throw new Error("Calibration Proposal page conflicts with the current Version")
+    }
+    pages.push({
+      slideId,
+      sourcePath: page.slide.svgSourcePath,
+      projectRevision: page.project.statusRevision,
+      revisionVersion: await slides.nextVersion(projectId, slideId),
+      afterDigest,
+    })
+  }
+  const intent = `proposal:${id}`
+  return { projectId, projectPath, calibrationVersionId: version.id, pages, intent, instruction }
 }

@@ -1,4 +1,4 @@
-import { slideRevisionSchema } from "@vantelo/contracts/slideEditing"
+import { type SlideRevision, slideRevisionSchema } from "@vantelo/contracts/slideEditing"
 import { allDifferent, countsFromOne } from "@vantelo/contracts/conventions"
 import { sha256 } from "../../files/sha256.ts"
 import {
@@ -8,7 +8,7 @@ import {
   requireCurrent,
   type VersionPage,
 } from "./CalibrationVersion.ts"
-import type { LocalCalibrationContentStore } from "./LocalCalibrationContentStore.ts"
+import type { LocalCalibrationContentStore, PageRestore, PreparedPages } from "./LocalCalibrationContentStore.ts"
 import type { SlideDraft } from "./SlideDraft.ts"
 import type { SqliteCalibrationPersistence } from "./SqliteCalibrationPersistence.ts"
 
@@ -41,6 +41,23 @@ export interface DraftCheckpointRequest extends Deck {
   readonly intent: string
 }
 
+export interface PageChange {
+  readonly slideId: string
+  readonly sourcePath: string
+  readonly projectRevision: number
+  readonly revisionVersion: number
+  /** The new text lies among the blobs. */
+  readonly afterDigest: string
+}
+
+export interface DeckChange extends Deck {
+  readonly calibrationVersionId: string
+  readonly pages: readonly PageChange[]
+  readonly intent: string
+  /** What the agent was asked for. */
+  readonly instruction: string
+}
+
 export interface VersionRestore extends Deck {
   readonly targetVersionId: string
   /** Every page of the deck, with the file that is exported. */
@@ -55,7 +72,7 @@ interface Options {
   readonly now?: () => string
 }
 
-/** The versions of a deck: the generated one, one for each page that the user has changed, and those taken back. */
+/** The versions of a deck: the generated one, one for each change of a page or of all at once, and those taken back. */
 export class CalibrationVersionService {
   readonly #persistence: SqliteCalibrationPersistence
   readonly #content: LocalCalibrationContentStore
@@ -124,18 +141,41 @@ export class CalibrationVersionService {
     })
     const slides = version.slides.map((each) => (each === page ? { ...each, contentDigest: draftDigest } : each))
     const next = this.#version({ projectId, source: "CHECKPOINT", baseVersionId: version.id, intent, slides })
-    const revision = slideRevisionSchema.parse({
-      id: this.#id(),
-      projectId,
-      slideId,
-      source: "USER",
-      projectRevision,
-      version: revisionVersion,
-      ...files,
-      instruction: intent,
-      createdAt: next.createdAt,
-    })
+    const made = { source: "USER" as const, projectRevision, instruction: intent, createdAt: next.createdAt }
+    const revision = this.#revision({ projectId, slideId, version: revisionVersion, ...files, ...made })
     return this.#persistence.checkpoint(next, revision)
+  }
+
+  /**
+   * Makes one version of all pages that the agent has changed, or changes nothing. The rows decide: the pages are written
+   * before and take their places afterwards, and `settleCalibration` makes up for a process that died between. `alongside`
+   * belongs to the same transaction.
+   */
+  async changeDeck(change: DeckChange, alongside: () => void): Promise<CalibrationVersion> {
+    requireDeck(change)
+    const { projectId, projectPath, pages, intent, instruction } = change
+    const version = await requireCurrent(this.#persistence, projectId, change.calibrationVersionId)
+    const after = new Map(pages.map(({ slideId, afterDigest }) => [slideId, afterDigest]))
+    const slides = version.slides.map((slide) => {
+      return { ...slide, contentDigest: after.get(slide.slideId) ?? slide.contentDigest }
+    })
+    const next = this.#version({ projectId, source: "CHECKPOINT", baseVersionId: version.id, intent, slides })
+    const made = { projectId, source: "AI", instruction, createdAt: next.createdAt } as const
+    const revisions: SlideRevision[] = []
+    const texts: PageRestore[] = []
+    for (const { slideId, sourcePath, projectRevision, revisionVersion, afterDigest } of pages) {
+      const beforeDigest = requireVersionPage(version, slideId).contentDigest
+      const before = await this.#content.readBlob(projectPath, beforeDigest)
+      const svg = await this.#content.readBlob(projectPath, afterDigest)
+      const files = await this.#content.writeRevision(projectPath, { slideId, revisionVersion }, { before, after: svg })
+      const page = { slideId, projectRevision, version: revisionVersion, beforeDigest, afterDigest }
+      revisions.push(this.#revision({ ...made, ...page, ...files }))
+      texts.push({ sourcePath, expectedDigest: afterDigest, svg })
+    }
+    using written = await this.#content.preparePages({ projectPath, pages: texts })
+    const added = await this.#persistence.createRevisedVersion(next, revisions, alongside)
+    putInPlace(written)
+    return added
   }
 
   /** Makes an earlier version current again, as a new one. */
@@ -148,17 +188,12 @@ export class CalibrationVersionService {
     if (!current || !target) throw new Error("Calibration Version was not found")
     if (current.id === target.id) throw new Error("Calibration Version is already current")
     if (roster.length !== target.slides.length) throw new Error("Calibration restore page roster is incomplete")
-    const wanted = await this.#restorePages(request, target)
-    const present = await this.#restorePages(request, current)
-    await this.#content.restoreVersion({ projectPath, pages: wanted })
+    using written = await this.#content.preparePages({ projectPath, pages: await this.#restorePages(request, target) })
     const intent = request.intent ?? `restore:${targetVersionId}`
     const next = { projectId, source: "RESTORE" as const, baseVersionId: current.id, intent, slides: target.slides }
-    try {
-      return await this.#persistence.createVersion(this.#version(next))
-    } catch (failure) {
-      await this.#content.restoreVersion({ projectPath, pages: present })
-      throw failure
-    }
+    const restored = await this.#persistence.createVersion(this.#version(next))
+    putInPlace(written)
+    return restored
   }
 
   async #restorePages({ projectPath, pages: roster }: VersionRestore, { slides }: CalibrationVersion) {
@@ -172,8 +207,21 @@ export class CalibrationVersionService {
     )
   }
 
+  #revision(fields: Omit<SlideRevision, "id">): SlideRevision {
+    return slideRevisionSchema.parse({ ...fields, id: this.#id() })
+  }
+
   #version(fields: Omit<NewCalibrationVersion, "id" | "manifestDigest" | "createdAt">): NewCalibrationVersion {
     return { ...fields, id: this.#id(), manifestDigest: manifestDigestOf(fields.slides), createdAt: this.#now() }
+  }
+}
+
+/** The rows have decided. A page that can't take its place now does when the deck is read again. */
+const putInPlace = (pages: PreparedPages) => {
+  try {
+    pages.putInPlace()
+  } catch {
+    // The next reader hears of it, if it lasts.
   }
 }
 

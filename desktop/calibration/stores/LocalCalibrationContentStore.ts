@@ -3,6 +3,7 @@ import { basename, dirname, join } from "node:path"
 import { slideRevisionPath } from "@vantelo/contracts/slideEditing"
 import { flushFolder } from "../../files/flushFolder.ts"
 import { canonicalProjectFolder } from "../../files/paths.ts"
+import type { Replacement } from "../../files/replaceFile.ts"
 import { sha256 } from "../../files/sha256.ts"
 import type { OnFailure } from "../../storage/transaction.ts"
 import {
@@ -34,21 +35,39 @@ export interface PreparedDraft extends StoredContent, Disposable {
   readonly putInPlace: (onFailure: OnFailure) => void
 }
 
-export interface DraftCheckpoint {
-  readonly projectPath: string
+export interface RevisionNumber {
   readonly slideId: string
+  /** A number that no stored revision of the slide has. */
+  readonly revisionVersion: number
+}
+
+interface RevisionTexts {
+  readonly before: string
+  readonly after: string
+}
+
+export interface DraftCheckpoint extends RevisionNumber {
+  readonly projectPath: string
   /** The page that the draft replaces, relative to the project folder. */
   readonly sourcePath: string
   readonly expectedBaseDigest: string
   readonly draftDigest: string
-  /** A number that no stored revision of the slide has. */
-  readonly revisionVersion: number
 }
 
 export interface PageRestore {
   readonly sourcePath: string
   readonly expectedDigest: string
   readonly svg: string
+}
+
+interface DeckRestore {
+  readonly projectPath: string
+  readonly pages: readonly PageRestore[]
+}
+
+/** Pages that are written, and take their places all together when their version is stored. */
+export interface PreparedPages extends Disposable {
+  readonly putInPlace: () => void
 }
 
 /** The texts of the pages in a project's folder: those of all versions, the drafts, and the pages as they are exported. */
@@ -92,6 +111,15 @@ export class LocalCalibrationContentStore {
     return readDraftFile(await canonicalProjectFolder(projectPath), slideId, expectedDigest)
   }
 
+  /** Keeps both texts of a page as the files of a revision. */
+  async writeRevision(projectPath: string, revision: RevisionNumber, texts: RevisionTexts) {
+    const folder = await canonicalProjectFolder(projectPath)
+    const { beforePath, afterPath, before, after } = revisionFiles(folder, revision)
+    replaceUnlessSame(before, texts.before)
+    replaceUnlessSame(after, texts.after)
+    return { beforePath, afterPath }
+  }
+
   /** Puts the draft in the page's place. Both texts stay as the files of a revision. */
   async checkpointDraft(checkpoint: DraftCheckpoint) {
     requireCheckpoint(checkpoint)
@@ -104,8 +132,8 @@ export class LocalCalibrationContentStore {
     const pageDigest = sha256(page)
     if (pageDigest === expectedBaseDigest) {
       // The page last: finding the draft there tells that all is done.
-      writeRevision(before, page)
-      writeRevision(after, draft)
+      replaceUnlessSame(before, page)
+      replaceUnlessSame(after, draft)
       replaceSvg(source, draft)
     } else if (pageDigest !== draftDigest) {
       throw new Error("Calibration checkpoint source changed unexpectedly")
@@ -120,7 +148,13 @@ export class LocalCalibrationContentStore {
   }
 
   /** Replaces all pages that differ, or none. */
-  async restoreVersion({ projectPath, pages }: { projectPath: string; pages: readonly PageRestore[] }): Promise<void> {
+  async restoreVersion(restore: DeckRestore): Promise<void> {
+    using pages = await this.preparePages(restore)
+    pages.putInPlace()
+  }
+
+  /** Writes all pages that differ, so that a full disk changes nothing. */
+  async preparePages({ projectPath, pages }: DeckRestore): Promise<PreparedPages> {
     for (const page of pages) requireRestorable(page)
     const folder = await canonicalProjectFolder(projectPath)
     const changes = pages
@@ -129,20 +163,30 @@ export class LocalCalibrationContentStore {
         return { file, expectedDigest, svg, previous: readSvg(file) }
       })
       .filter(({ expectedDigest, previous }) => sha256(previous) !== expectedDigest)
-    // All are written before the first is put in place, so that a full disk changes nothing.
     using written = new DisposableStack()
     const prepared = changes.map((change) => ({ ...change, page: written.use(prepareSvg(change.file, change.svg)) }))
-    const replaced: typeof prepared = []
-    try {
-      for (const change of prepared) {
-        change.page.putInPlace()
-        replaced.push(change)
-      }
-      for (const directory of new Set(changes.map(({ file }) => dirname(file)))) flushFolder(directory)
-    } catch (failure) {
-      for (const { file, previous } of replaced.toReversed()) putBack(file, previous)
-      throw failure
+    const kept = written.move()
+    return { putInPlace: () => replaceAll(prepared), [Symbol.dispose]: () => kept.dispose() }
+  }
+}
+
+interface PreparedPage {
+  readonly file: string
+  readonly previous: string
+  readonly page: Replacement
+}
+
+const replaceAll = (pages: readonly PreparedPage[]): void => {
+  const replaced: PreparedPage[] = []
+  try {
+    for (const each of pages) {
+      each.page.putInPlace()
+      replaced.push(each)
     }
+    for (const directory of new Set(pages.map(({ file }) => dirname(file)))) flushFolder(directory)
+  } catch (failure) {
+    for (const { file, previous } of replaced.toReversed()) putBack(file, previous)
+    throw failure
   }
 }
 
@@ -156,7 +200,7 @@ const requireCheckpoint = ({ slideId, expectedBaseDigest, draftDigest, revisionV
   }
 }
 
-const revisionFiles = (folder: string, { slideId, revisionVersion }: DraftCheckpoint) => {
+const revisionFiles = (folder: string, { slideId, revisionVersion }: RevisionNumber) => {
   const beforePath = slideRevisionPath(slideId, revisionVersion, "before")
   const afterPath = slideRevisionPath(slideId, revisionVersion, "after")
   const directory = projectDirectory(folder, dirname(beforePath))
@@ -171,7 +215,7 @@ const revisionFiles = (folder: string, { slideId, revisionVersion }: DraftCheckp
 const holds = (file: string, digest: string) => sha256(readSvgIfThere(file) ?? "") === digest
 
 /** Another text under the number comes from a checkpoint that was interrupted. It is among the blobs as well. */
-const writeRevision = (file: string, svg: string) => {
+const replaceUnlessSame = (file: string, svg: string) => {
   if (readSvgIfThere(file) !== svg) replaceSvg(file, svg)
 }
 

@@ -11,12 +11,13 @@ import {
   type NewCalibrationVersion,
   requireValidVersion,
 } from "./CalibrationVersion.ts"
+import { addRevisedVersion } from "./addRevisedVersion.ts"
 import { readDraftFile } from "./calibrationFiles.ts"
-import { revisionTable } from "./revisionTable.ts"
 import {
   DraftChanged,
   findDraft,
-  moveOtherDrafts,
+  isDraftOf,
+  listDrafts,
   putDraft,
   removeDraft,
   requireDraft,
@@ -63,9 +64,27 @@ export class SqliteCalibrationPersistence {
     return transaction(this.#database, () => addVersion(this.#database, version))
   }
 
+  /** The same for one that the agent's changes lead to. `alongside` happens with it, or neither does. */
+  async createRevisedVersion(
+    version: NewCalibrationVersion,
+    revisions: readonly SlideRevision[],
+    alongside: () => void,
+  ): Promise<CalibrationVersion> {
+    requireValidVersion(version)
+    return transaction(this.#database, () => {
+      alongside()
+      return addRevisedVersion(this.#database, version, revisions)
+    })
+  }
+
   async loadDraft(projectId: string, slideId: string): Promise<SlideDraft | undefined> {
     requireFilled({ "Project ID": projectId, "Slide ID": slideId })
     return findDraft(this.#database, projectId, slideId)
+  }
+
+  /** All drafts that were made on this version. */
+  async loadDrafts(version: CalibrationVersion): Promise<readonly SlideDraft[]> {
+    return listDrafts(this.#database, version.projectId).filter((draft) => isDraftOf(version, draft))
   }
 
   /** The draft with its text, both from the same save: another process may make one between two looks. */
@@ -116,12 +135,7 @@ export class SqliteCalibrationPersistence {
     }
     return transaction(this.#database, () => {
       requireSameDraft(this.#database, version, revision)
-      revisionTable.insert(this.#database, revision)
-      const added = addVersion(this.#database, version)
-      removeDraft(this.#database, revision.projectId, revision.slideId)
-      moveOtherDrafts(this.#database, version)
-      markUnchecked(this.#database, revision)
-      return added
+      return addRevisedVersion(this.#database, version, [revision])
     })
   }
 }
@@ -145,11 +159,3 @@ const requireSameDraft = (
     throw new DraftChanged("Checkpoint Draft changed before commit")
   }
 }
-
-const markUnchecked = (database: ProductDatabase, { projectId, slideId, createdAt }: SlideRevision) =>
-  database
-    .prepare(
-      `UPDATE slides SET quality_status = NULL, has_unsaved_changes = 0, updated_at = ?
-       WHERE project_id = ? AND id = ?`,
-    )
-    .run(createdAt, projectId, slideId)

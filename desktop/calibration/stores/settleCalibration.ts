@@ -26,7 +26,7 @@ import {
   type NewCalibrationVersion,
   type VersionPage,
 } from "./CalibrationVersion.ts"
-import { isDraftOf, listDrafts, moveOtherDrafts, putDraft, removeDraft } from "./SlideDraft.ts"
+import { isDraftOf, listDrafts, moveOtherDrafts, putDraft, removeDraft, type SlideDraft } from "./SlideDraft.ts"
 
 /**
  * A process that dies while it saves a draft, makes a checkpoint or restores a version leaves files that are newer than
@@ -105,7 +105,16 @@ const versionOfFolder = (
   })
 }
 
+/** A draft by the agent is among the blobs as well. One by hand isn't stored anywhere else. */
+const restoreDraftFile = (folder: string, { slideId, draftDigest }: SlideDraft) => {
+  const file = draftFile(folder, slideId)
+  const svg = readSvgIfThere(file) ? undefined : readBlobIfThere(folder, draftDigest)
+  // A failure has to be heard: without its file the row would be taken for a draft that was given up.
+  if (svg) replaceSvg(file, svg)
+}
+
 const settleDrafts = (database: ProductDatabase, folder: string, version: CalibrationVersion) => {
+  for (const draft of listDrafts(database, version.projectId)) restoreDraftFile(folder, draft)
   const unsettled = () =>
     listDrafts(database, version.projectId)
       .filter((draft) => isDraftOf(version, draft))

@@ -84,9 +84,12 @@ export class EditHistories {
   /** Of the page that was edited last, or else of the given one. */
   latest(projectId: string, otherwise: string | undefined): DraftHistory | undefined {
     const pageId = this.#lastPages.get(projectId) ?? otherwise
-    const history = pageId === undefined ? undefined : this.#histories.get(keyOf(projectId, pageId))
-    if (pageId === undefined || !history) return undefined
-    return { pageId, canUndo: history.past.length > 0, canRedo: history.future.length > 0 }
+    return pageId === undefined ? undefined : this.of(projectId, pageId)
+  }
+
+  of(projectId: string, pageId: string): DraftHistory | undefined {
+    const history = this.#histories.get(keyOf(projectId, pageId))
+    return history && { pageId, canUndo: history.past.length > 0, canRedo: history.future.length > 0 }
   }
 
   /** The page's history, unless somebody else has changed the page since. */

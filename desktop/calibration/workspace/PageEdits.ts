@@ -23,7 +23,7 @@ export interface PageEditOptions {
   readonly settle: (project: ProjectSnapshot) => Promise<void>
 }
 
-interface PageCommand {
+export interface PageCommand {
   readonly projectId: string
   readonly calibrationVersionId: string
   readonly pageId: string
@@ -77,6 +77,18 @@ export class PageEdits {
       await this.#goTo(context, latest)
       await this.#checkpoint(await this.#context(command))
     })
+  }
+
+  /** Makes a part of the deck of what the user has left on other pages than these. */
+  async checkpointOthers(projectId: string, pageIds: readonly string[]): Promise<void> {
+    const { versions } = this.#options
+    for (;;) {
+      const version = await versions.loadCurrentVersion(projectId)
+      const drafts = version ? await versions.loadDrafts(version) : []
+      const other = drafts.find(({ slideId }) => !pageIds.includes(slideId))
+      if (!version || !other) return
+      await this.checkpoint({ projectId, calibrationVersionId: version.id, pageId: other.slideId })
+    }
   }
 
   /** Keeps the page's draft among the steps to undo, before something else takes its place. */

@@ -11,6 +11,7 @@ import { buildCalibrationQueue, calculateDeliveryReadiness } from "./buildCalibr
 import { calibrationIssueSummaryKey } from "./calibrationIssues.ts"
 import { pageCalibrationCapabilities, workspaceCalibrationCapabilities } from "./calibrationCapabilities.ts"
 import type { CalibrationSource } from "./CalibrationSource.ts"
+import { deckStepsOf } from "./deckSteps.ts"
 import { projectCalibrationTimeline } from "./projectCalibrationTimeline.ts"
 
 type Workspace = DeliveryCalibrationWorkspace
@@ -194,11 +195,21 @@ export const resolveFocus = (
   return urgent === undefined ? { panel: "OVERVIEW", ...first } : { panel: "PAGE", pageId: urgent }
 }
 
-const focusedDraft = ({ drafts, draftHistory }: CalibrationSource, { pageId }: CalibrationFocus): CalibrationDraft => {
+const focusedDraft = (
+  { drafts, draftHistory, history: { versions } }: CalibrationSource,
+  { pageId }: CalibrationFocus,
+): CalibrationDraft => {
   const draft = drafts.find(({ slideId }) => slideId === pageId) ?? drafts[0]
   const history = draftHistory?.pageId === (draft?.slideId ?? pageId) ? draftHistory : undefined
   const steps = { canUndo: history?.canUndo ?? false, canRedo: history?.canRedo ?? false }
-  if (!draft) return { status: "CLEAN", ...steps }
+  if (!draft) {
+    const { undo, redo } = deckStepsOf(versions)
+    return {
+      status: "CLEAN",
+      canUndo: steps.canUndo || undo !== undefined,
+      canRedo: steps.canRedo || redo !== undefined,
+    }
+  }
   const { slideId, baseDigest, draftDigest, updatedAt } = draft
   return { status: "SAVED", pageId: slideId, baseDigest, draftDigest, ...steps, savedAt: updatedAt }
 }

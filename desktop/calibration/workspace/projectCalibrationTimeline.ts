@@ -1,4 +1,5 @@
 import type { CalibrationTimelineEntry } from "@vantelo/contracts/calibration"
+import type { DeckStep } from "./deckSteps.ts"
 
 interface OfVersion {
   readonly id: string
@@ -7,7 +8,11 @@ interface OfVersion {
 
 /** What has happened to the deck, of each kind in the order in which it happened. */
 export interface CalibrationEvents {
-  readonly versions: readonly { readonly id: string; readonly source: string; readonly createdAt: string }[]
+  readonly versions: readonly (DeckStep & {
+    readonly id: string
+    readonly source: string
+    readonly createdAt: string
+  })[]
   readonly proposals: readonly {
     readonly id: string
     readonly baseVersionId: string

@@ -6,7 +6,7 @@ import type { LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditing
 import type { CalibrationVersionService } from "../stores/CalibrationVersionService.ts"
 import type { EditHistories } from "./EditHistories.ts"
 
-interface Options {
+export interface RestoreOptions {
   readonly projects: ProjectFinder
   readonly versions: SqliteCalibrationPersistence
   readonly versionService: CalibrationVersionService
@@ -16,15 +16,17 @@ interface Options {
 
 /** Gives every page of the deck back as it was in an earlier version. */
 export const restoreVersion = async (
-  { projects, versions, versionService, slides, histories }: Options,
-  { projectId, calibrationVersionId, restoreVersionId }: CommandOf<"RESTORE_VERSION">,
+  { projects, versions, versionService, slides, histories }: RestoreOptions,
+  { projectId, calibrationVersionId, restoreVersionId }: Omit<CommandOf<"RESTORE_VERSION">, "type">,
+  intent?: string,
 ): Promise<void> => {
   const { projectPath } = await requireActiveProject(projects, projectId)
   await requireCurrent(versions, projectId, calibrationVersionId)
   const deck = (await slides.loadIndex(projectId))?.slides ?? []
   if (deck.length === 0) throw new Error("Calibration restore page roster is unavailable")
   const pages = deck.map(({ slide }) => ({ slideId: slide.id, sourcePath: slide.svgSourcePath }))
-  await versionService.restoreVersion({ projectId, projectPath, targetVersionId: restoreVersionId, pages })
+  const deckRestore = { projectId, projectPath, targetVersionId: restoreVersionId, pages }
+  await versionService.restoreVersion({ ...deckRestore, ...(intent && { intent }) })
   // A step back or forth would lead to the deck as it was before.
   for (const { slideId } of pages) histories.forget(projectId, slideId)
 }

@@ -1,0 +1,48 @@
+import type { CalibrationVersion } from "../stores/CalibrationVersion.ts"
+import type { SqliteCalibrationHistoryPersistence } from "../stores/SqliteCalibrationHistoryPersistence.ts"
+import type { PageCommand, PageEdits } from "./PageEdits.ts"
+import { restoreVersion, type RestoreOptions } from "./restoreVersion.ts"
+
+/** What a version tells about the way that led to it. */
+export type DeckStep = Pick<CalibrationVersion, "baseVersionId" | "intent">
+
+/**
+ * The versions that lead back before an accepted change of the whole deck, and forth again. They follow from the deck's
+ * versions alone, so that a restart ends nothing. Any other version does, as leaving a page ends the steps of its edits.
+ */
+export const deckStepsOf = (versions: readonly DeckStep[]) => {
+  let past: string[] = []
+  let future: string[] = []
+  for (const { baseVersionId: before = "", intent = "" } of versions) {
+    if (intent.startsWith("undo:")) {
+      past.pop()
+      future.push(before)
+    } else if (intent.startsWith("redo:")) {
+      future.pop()
+      past.push(before)
+    } else {
+      past = intent.startsWith("proposal:") ? [...past, before] : []
+      future = []
+    }
+  }
+  return { undo: past.at(-1), redo: future.at(-1) }
+}
+
+interface Options extends RestoreOptions {
+  readonly edits: PageEdits
+  readonly history: SqliteCalibrationHistoryPersistence
+}
+
+/** One step back or forth: over the page's own edits first, then over a change of the whole deck. */
+export const takeStep = async (options: Options, direction: "undo" | "redo", command: PageCommand): Promise<void> => {
+  const { edits, history, histories, versions } = options
+  const { projectId, pageId } = command
+  const own = histories.of(projectId, pageId)
+  const version = await versions.loadCurrentVersion(projectId)
+  const isEdited = version && (await versions.loadDrafts(version)).length > 0
+  const target = deckStepsOf((await history.load(projectId)).versions)[direction]
+  if (isEdited || own?.[direction === "undo" ? "canUndo" : "canRedo"] || target === undefined) {
+    return edits[direction](command)
+  }
+  await restoreVersion(options, { ...command, restoreVersionId: target }, `${direction}:${target}`)
+}

@@ -1,0 +1,35 @@
+import type { AgentEditCommand } from "@vantelo/contracts/slideEditing"
+import type { AgentSessionPort } from "../../../lifecycle/agent/createAgentSessionPort.ts"
+import type { ProductDatabase } from "../../../storage/ProductDatabase.ts"
+import { createCalibrationProposals } from "../../proposals/createCalibrationProposals.ts"
+
+export interface EditContext {
+  readonly instruction: string
+  /** Why its edit before this one came to nothing. */
+  readonly refusal?: string | undefined
+  readonly editableElements: readonly { readonly id: string; readonly text?: string }[]
+}
+
+/** An agent that answers each request with the commands of the test, through its tool, and once more after a refusal. */
+export type Edit = readonly AgentEditCommand[] | "nothing"
+export const agent = (edit: (context: EditContext) => Edit | Promise<Edit>) => (database: ProductDatabase) => {
+  const proposals = createCalibrationProposals(database, { characters: "", families: {} })
+  const port: Partial<AgentSessionPort> = {
+    hasTools: async () => true,
+    abort: async () => true,
+    validate: async () => true,
+    async prompt(sessionId, _projectPath, prompt) {
+      const context = JSON.parse(/AI_SLIDE_EDIT_CONTEXT=(.*)$/.exec(prompt)![1]!)
+      const { elementId: _target, editableElements, editableElementsTruncated: _cut, ...carried } = context
+      const row = database.prepare("SELECT id FROM projects").get()
+      const stage = async (refusal?: string) => {
+        const commands = await edit({ instruction: context.instruction, editableElements, refusal })
+        if (commands === "nothing") return
+        await proposals.stage({ ...carried, projectId: String(row?.["id"]), commands: [...commands] }, sessionId)
+      }
+      await stage().catch((failure: Error) => stage(failure.message))
+    },
+  }
+  return port as AgentSessionPort
+}
+export const writes = (value: string): readonly AgentEditCommand[] => [{ type: "set-text", elementId: "title", value }]
