@@ -25,15 +25,27 @@ const directions: Readonly<Record<string, readonly [number, number]>> = {
 const textOf = (element: EditableSvgElement) => (element.kind === "text" ? element.text : undefined)
 
 /**
- * What is on its way: where it is in the picture of the slide, and how far it has gone. Of a shape only the frame goes ahead,
- * since the picture has everything on it that stays behind.
+ * What is on its way, charts and tables in one piece: where it is in the picture of the slide, and how far it has gone. Of a
+ * shape only the frame goes ahead, since the picture has everything on it that stays behind.
  */
-const movedPictures = (known: readonly EditableSvgElement[], now: readonly EditableSvgElement[]) =>
-  now.flatMap(({ id, x, y }) => {
-    const before = known.find((element) => element.id === id)
-    if (!before || (before.x === x && before.y === y)) return []
-    return before.kind === "shape" && !before.partOf ? [] : [{ ...before, dx: x - before.x, dy: y - before.y }]
+const movedPieces = (known: readonly EditableSvgElement[], now: readonly EditableSvgElement[]) => {
+  const before = new Map(known.map((element) => [element.id, element]))
+  const moved = now.flatMap(({ id, x, y }) => {
+    const element = before.get(id)
+    if (!element || (element.x === x && element.y === y)) return []
+    return element.kind === "shape" && !element.partOf ? [] : [{ element, dx: x - element.x, dy: y - element.y }]
   })
+  const pieces = Map.groupBy(moved, ({ element: { id, partOf } }) => partOf ?? id)
+  return [...pieces].map(([id, parts]) => {
+    const [x, y] = [
+      Math.min(...parts.map(({ element }) => element.x)),
+      Math.min(...parts.map(({ element }) => element.y)),
+    ]
+    const width = Math.max(...parts.map(({ element }) => element.x + element.width)) - x
+    const height = Math.max(...parts.map(({ element }) => element.y + element.height)) - y
+    return { id, x, y, width, height, dx: parts[0]!.dx, dy: parts[0]!.dy }
+  })
+}
 
 /**
  * The slide as it will be exported, with something to click on over every element that stands on it. These follow at
@@ -43,10 +55,12 @@ export function CalibrationCanvas(props: CalibrationCanvasProps) {
   let canvas!: HTMLDivElement
   const dragging = createDragging((change) => props.calibration.change(change))
   const document = () => props.calibration.workspace()?.editing?.document
-  const targets = () => {
-    const [all, move] = [props.calibration.targets(), dragging.move()]
-    return move ? expectedElements(all, move) : all
+  const pieces = () => {
+    const [targets, move] = [props.calibration.targets(), dragging.move()]
+    return movedPieces(document()?.elements ?? [], move ? expectedElements(targets, move) : targets)
   }
+  /** Of a large table only the part that is held has a frame to take along. */
+  const way = ({ id }: EditableSvgElement) => (dragging.move()?.elementId === id ? dragging.move()! : { dx: 0, dy: 0 })
   const drag = (event: PointerEvent) => dragging.drag(event, (document()?.canvas.width ?? 0) / canvas.clientWidth)
   const hold = (event: PointerEvent, { id }: EditableSvgElement) => {
     props.calibration.select(id)
@@ -77,29 +91,29 @@ export function CalibrationCanvas(props: CalibrationCanvasProps) {
   return (
     <div ref={canvas} class="canvas" data-selected={marked(isPaperSelected())}>
       <img src={props.previewUrl} alt={props.t("calibration.canvas")} draggable="false" />
-      <For each={movedPictures(document()?.elements ?? [], targets())} keyed={({ id }) => id}>
-        {(moved) => (
+      <For each={pieces()} keyed={({ id }) => id}>
+        {(piece) => (
           <img
             class="canvas__moved"
             src={props.previewUrl}
             alt=""
             draggable="false"
-            data-x={moved().x}
-            data-y={moved().y}
-            data-width={moved().width}
-            data-height={moved().height}
-            data-dx={moved().dx}
-            data-dy={moved().dy}
+            data-x={piece().x}
+            data-y={piece().y}
+            data-width={piece().width}
+            data-height={piece().height}
+            data-dx={piece().dx}
+            data-dy={piece().dy}
           />
         )}
       </For>
-      <For each={targets()} keyed={(element) => element.id}>
+      <For each={props.calibration.targets()} keyed={(element) => element.id}>
         {(element) => (
           <button
             type="button"
             class="target"
-            data-x={element().x}
-            data-y={element().y}
+            data-x={element().x + way(element()).dx}
+            data-y={element().y + way(element()).dy}
             data-width={element().width}
             data-height={element().height}
             data-tone={props.calibration.isRefused(element()) ? "danger" : undefined}

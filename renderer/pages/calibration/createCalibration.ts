@@ -1,4 +1,4 @@
-import { createSignal, onSettled } from "solid-js"
+import { createMemo, createSignal, onSettled } from "solid-js"
 import type { DeliveryCalibrationWorkspace, DeliveryReadiness } from "@vantelo/contracts/calibration"
 import type { EditableSvgElement } from "@vantelo/contracts/slideEditing"
 import { createActions } from "../shared/createActions.ts"
@@ -52,7 +52,8 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   const [historyFailure, setHistoryFailure] = createSignal<"actionFailed" | ReturnType<typeof exportObstacle>>()
   let activityTimer: ReturnType<typeof setTimeout> | undefined
 
-  const selectedElement = () => edits.elements().find(({ id }) => id === selection())
+  // Every target of a large table asks for it.
+  const selectedElement = createMemo(() => edits.elements().find(({ id }) => id === selection()))
   const isPaper = (element: EditableSvgElement) => isBackground(element, record.workspace()!.editing!.document.canvas)
   const canRemove = ({ kind }: EditableSvgElement) => !(preserveText && kind === "text")
   /** What was typed just now isn't stored, although nothing has been sent yet. */

@@ -24,10 +24,10 @@ export const createRefusedTexts = (
   record: Pick<CalibrationRecord, "workspace">,
   elements: Accessor<readonly EditableSvgElement[]>,
 ): RefusedTexts => {
-  const offSlide = () => {
+  const offSlide = createMemo(() => {
     const canvas = record.workspace()?.editing?.document.canvas
     return canvas ? elements().filter((element) => runsOffSlide(element, canvas)) : []
-  }
+  })
   const findings = createMemo<Findings>((known = { refused: new Set(), passed: new Map() }) => {
     const { editing, draft } = record.workspace() ?? {}
     if (!editing) return known
