@@ -43,6 +43,8 @@ export const agentSessionEventSchema = z.discriminatedUnion("type", [
     error: engineText,
     /** The model can't be used as it is set up: asking again would bring the same. */
     modelRefused: z.literal(true).optional(),
+    /** It wants to be paid first. */
+    isUnpaid: z.literal(true).optional(),
   }),
   z.object({ type: z.literal("file.changed"), eventId: engineText, path: engineText }),
 ])

@@ -11,6 +11,7 @@ import {
   uuidSchema,
 } from "./conventions.ts"
 import { editableSlideDocumentSchema, slideImageResourceSchema } from "./slideEditing.ts"
+import { workObstacles } from "./workObstacles.ts"
 
 /**
  * Delivery calibration is the last stage before export: pages are edited by hand or by proposals of the agent, checked,
@@ -318,7 +319,7 @@ const activity = z.strictObject({
   /** Why the agent has done nothing, as it says itself. */
   words: trimmedText(1, 1000).optional(),
   /** What has to be mended before another try. */
-  obstacle: z.enum(["MODEL_REFUSED", "MODEL_NETWORK_ERROR", "DISK_FULL"]).optional(),
+  obstacle: z.enum(workObstacles).optional(),
   resultSummary: trimmedText(1, 1000).optional(),
 })
 

@@ -1,5 +1,6 @@
 import { errorOf, failureOf } from "./envelope.ts"
 import { vanteloProjectGetRequestSchema } from "./projectChannels.ts"
+import { workObstacles } from "./workObstacles.ts"
 
 /**
  * What the channels of the standard workflow, of quick generation and of the runtime diagnostics share. The other areas
@@ -14,9 +15,7 @@ export const workspaceCommandErrors = [
   "PROJECT_NOT_FOUND",
   "PROJECT_BUSY",
   "WORK_STOPPED",
-  "DISK_FULL",
-  "MODEL_REFUSED",
-  "MODEL_NETWORK_ERROR",
+  ...workObstacles,
   "WORKSPACE_COMMAND_FAILED",
 ] as const
 

@@ -1,5 +1,6 @@
 import type { CalibrationProposal, DeliveryCalibrationWorkspace } from "@vantelo/contracts/calibration"
 import type { WorkflowRunWithSteps, WorkflowStepRecord, WorkflowStepStatus } from "@vantelo/contracts/workflowRun"
+import { workObstacles } from "@vantelo/contracts/workObstacles"
 
 type Activity = NonNullable<DeliveryCalibrationWorkspace["activity"]>
 type Step = NonNullable<Activity["steps"]>[number]
@@ -30,8 +31,6 @@ const stepView = ({ stepKey, stepType, status }: WorkflowStepRecord): Step => ({
   }),
 })
 
-const obstacles = ["MODEL_REFUSED", "MODEL_NETWORK_ERROR", "DISK_FULL"] as const
-
 /** How far the agent is with what the user asked for. */
 export const workflowActivity = (
   { run, steps: rows }: WorkflowRunWithSteps,
@@ -43,7 +42,7 @@ export const workflowActivity = (
     run.status === "COMPLETED" && (proposal?.status === "PARTIAL" || proposal?.status === "CONFLICTED")
   const isFailed = isUnfinished || steps.some(({ state }) => state === "FAILED")
   const declined = rows.find(({ failureCode }) => failureCode === "AGENT_DECLINED")
-  const obstacle = obstacles.find((code) => rows.some(({ failureCode }) => failureCode === code))
+  const obstacle = workObstacles.find((code) => rows.some(({ failureCode }) => failureCode === code))
   const isCancelled = run.cancelRequestedAt !== undefined || run.status === "CANCELLED"
   const ended = run.status === "COMPLETED" ? "COMPLETED" : "RUNNING"
   const status = isFailed ? "FAILED" : ended

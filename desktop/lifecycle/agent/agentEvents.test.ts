@@ -77,6 +77,7 @@ describe("the engine's events", () => {
           properties: { sessionID, error: { name: "APIError", data: { message: "No credit" } } },
         },
         apiError({ message: "", statusCode: 401, isRetryable: false }),
+        apiError({ message: "Pay first", statusCode: 402, isRetryable: false }),
         apiError({ message: "Slow down", statusCode: 429, isRetryable: true }),
         { type: "session.error", properties: {} },
         part({ type: "step-finish", reason: "length" }),
@@ -85,6 +86,7 @@ describe("the engine's events", () => {
       [
         { type: "session.error", sessionId, error: "No credit" },
         { type: "session.error", error: "APIError", modelRefused: true },
+        { type: "session.error", error: "Pay first", modelRefused: true, isUnpaid: true },
         { type: "session.error", error: "Slow down" },
         { type: "session.error", error: "Tessaret session failed" },
         { type: "turn.completed", sessionId, finishReason: "length" },

@@ -6,6 +6,12 @@ const failure = { type: "session.error", eventId: "e", sessionId: "s" } as const
 
 it.each([
   ["a wrong key", { ...failure, error: "Unauthorized", modelRefused: true }, "MODEL_REFUSED"],
+  ["an unpaid model", { ...failure, error: "402", modelRefused: true, isUnpaid: true }, "MODEL_OUT_OF_CREDIT"],
+  [
+    "an account that is used up",
+    { ...failure, error: "Your credit balance is too low", modelRefused: true },
+    "MODEL_OUT_OF_CREDIT",
+  ],
   [
     "no model at all",
     { ...failure, error: "ProviderNoProvidersError: No providers are available\n    at x" },
@@ -22,11 +28,17 @@ it.each([
   expect(failedStep(failure)).toMatchObject({ failureCode: code, resumeAction: "RETRY_STEP" })
 })
 
-it("a model that was given up tells whether it had too many requests", () => {
-  const messages = ["Rate limit reached.", "Too Many Requests", "The model is overloaded.", "fetch failed"]
-  const limited = "MODEL_RATE_LIMITED"
-  const broken = "MODEL_NETWORK_ERROR"
-  expect(messages.map(modelFailureCode)).toEqual([limited, limited, broken, broken])
+it.each([
+  ["Rate limit reached.", "MODEL_RATE_LIMITED"],
+  ["Too Many Requests", "MODEL_RATE_LIMITED"],
+  ["The model is overloaded.", "MODEL_RATE_LIMITED"],
+  ["您的账户已达到速率限制", "MODEL_RATE_LIMITED"],
+  ["You exceeded your current quota, please check your plan and billing details.", "MODEL_OUT_OF_CREDIT"],
+  ["您的账户已欠费，请充值后重试。", "MODEL_OUT_OF_CREDIT"],
+  ["fetch failed", "MODEL_NETWORK_ERROR"],
+  [undefined, "MODEL_NETWORK_ERROR"],
+])("a model that was given up after it had said %j tells why", (message, code) => {
+  expect(modelFailureCode(message)).toBe(code)
 })
 
 it("the agent mends its own pages, and nothing else", () => {

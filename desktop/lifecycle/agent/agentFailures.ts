@@ -31,9 +31,19 @@ const missingModel = [
   "Failed to initialize provider",
 ]
 
-export const sessionFailureCode = ({ modelRefused, error }: SessionFailure): string =>
-  modelRefused || missingModel.some((text) => error.includes(text)) ? "MODEL_REFUSED" : "SESSION_DISCONNECTED"
+/** Providers say it in words of their own, and under several statuses. */
+const outOfCredit = /\b(credits?|quota|billing|balance|payment|arrears)\b|余额|欠费|额度|充值/i
+
+const tooBusy =
+  /too many requests|rate.?limit|\b429\b|overloaded|unavailable|capacity|exhausted|频繁|繁忙|限流|速率|并发|过载|负载/i
+
+export const sessionFailureCode = ({ modelRefused, isUnpaid, error }: SessionFailure): string => {
+  if (modelRefused && (isUnpaid || outOfCredit.test(error))) return "MODEL_OUT_OF_CREDIT"
+  return modelRefused || missingModel.some((text) => error.includes(text)) ? "MODEL_REFUSED" : "SESSION_DISCONNECTED"
+}
 
 /** Why a model was given up that the engine had asked again and again. */
-export const modelFailureCode = (message = ""): string =>
-  /too many requests|rate.?limit|\b429\b/i.test(message) ? "MODEL_RATE_LIMITED" : "MODEL_NETWORK_ERROR"
+export const modelFailureCode = (message = ""): string => {
+  if (outOfCredit.test(message)) return "MODEL_OUT_OF_CREDIT"
+  return tooBusy.test(message) ? "MODEL_RATE_LIMITED" : "MODEL_NETWORK_ERROR"
+}

@@ -122,6 +122,7 @@ const mappings: Readonly<Record<string, Mapping>> = {
       ...(sessionID && { sessionId: sessionID }),
       error: error?.data?.message || error?.name || "Tessaret session failed",
       ...(error && isRefusal(error) && { modelRefused: true }),
+      ...(error?.data?.statusCode === 402 && { isUnpaid: true }),
     }
   },
   "file.edited": (properties) => ({ type: "file.changed", path: z.object({ file: name }).parse(properties).file }),

@@ -6,6 +6,8 @@ export const WORKFLOW_FAILURE_MESSAGES_EN = {
     "The connection to the model service broke. Saved slides are not affected. Check your network, then retry this step.",
   "workflow.failure.MODEL_REFUSED":
     "The model service turned the request down, or no model is set up. Saved slides are not affected. Check the model, its address and its key in the settings, then retry this step.",
+  "workflow.failure.MODEL_OUT_OF_CREDIT":
+    "Your account at the model service has no credit or quota left. What is saved stays. Top it up there, or choose another model in the settings, then try again.",
   "workflow.failure.SESSION_DISCONNECTED":
     "The model’s session ended before this step was finished. Saved slides are not affected. Retry this step.",
   "workflow.failure.AGENT_DECLINED":
@@ -52,4 +54,10 @@ export const WORKFLOW_FAILURE_MESSAGES_EN = {
     "This document couldn’t be read. It may be damaged, need a password, or hold only pictures of text. Take it out, or bring another copy.",
 }
 
-export const en = WORKFLOW_FAILURE_MESSAGES_EN
+export const en = {
+  ...WORKFLOW_FAILURE_MESSAGES_EN,
+  "workflow.givenUp.MODEL_RATE_LIMITED":
+    "The model service turns requests down because there are too many. What is saved stays. Wait a few minutes, or choose another model in the settings, then try again.",
+  "workflow.givenUp.WORKFLOW_STALLED":
+    "This step made no progress for more than 3 minutes, and Vantelo stopped waiting. Saved slides are not affected. Retry this step.",
+}

@@ -5,6 +5,8 @@ export const WORKFLOW_FAILURE_MESSAGES_ZH_CN = {
   "workflow.failure.MODEL_NETWORK_ERROR": "模型服务连接中断，已保存页面不受影响。请检查网络后重试当前步骤。",
   "workflow.failure.MODEL_REFUSED":
     "模型服务拒绝了请求，或尚未配置模型；已保存页面不受影响。请在设置中检查模型、地址和密钥，然后重试当前步骤。",
+  "workflow.failure.MODEL_OUT_OF_CREDIT":
+    "模型服务账户的余额或额度已用完，已保存的内容不受影响。请充值，或在设置中换用其他模型，然后重试。",
   "workflow.failure.SESSION_DISCONNECTED": "模型会话在完成当前步骤前结束，已保存页面不受影响。请重试当前步骤。",
   "workflow.failure.AGENT_DECLINED": "智能体已停止并说明了原因，已保存页面不受影响。请修改需求说明，或重试当前步骤。",
   "workflow.failure.MODEL_OUTPUT_INVALID": "模型生成的页面数据在提交前被截断，尚未保存当前页。请重试当前步骤。",
@@ -33,4 +35,10 @@ export const WORKFLOW_FAILURE_MESSAGES_ZH_CN = {
     "这份资料无法读取：可能已损坏、需要密码，或只有文字图片。请移除它，或换一份副本。",
 }
 
-export const zhCN: Readonly<Record<keyof typeof en, string>> = WORKFLOW_FAILURE_MESSAGES_ZH_CN
+export const zhCN: Readonly<Record<keyof typeof en, string>> = {
+  ...WORKFLOW_FAILURE_MESSAGES_ZH_CN,
+  "workflow.givenUp.MODEL_RATE_LIMITED":
+    "模型服务请求过多，暂时无法处理；已保存的内容不受影响。请稍等几分钟，或在设置中换用其他模型，然后重试。",
+  "workflow.givenUp.WORKFLOW_STALLED":
+    "当前步骤超过 3 分钟没有产生新进展，Vantelo 已停止等待；已保存页面不受影响。请重试当前步骤。",
+}

@@ -9,6 +9,7 @@ import { Notice } from "../../session-ui/kit/Notice.tsx"
 import { AgentThinking } from "../shared/AgentThinking.tsx"
 import type { AgentThinkingSignal } from "../shared/AgentThinkingTracker.ts"
 import { createClock } from "../shared/createClock.ts"
+import { explainedFailure } from "../shared/explainedFailure.ts"
 import { isAgentThinkingActive, thinkingLine } from "../shared/agentThinkingView.ts"
 import { SLOW_RESPONSE_MS } from "../shared/workflowProgress.ts"
 import { calibrationActivityStep, isGivenUp, proposalSummary, replacesDraft } from "./calibrationTexts.ts"
@@ -63,16 +64,9 @@ export function CalibrationProposalPanel(props: CalibrationProposalPanelProps) {
 }
 
 function GivenUp(props: CalibrationView) {
-  const obstacle = () => props.workspace.activity?.obstacle
+  const reason = () => explainedFailure(props.workspace.activity?.obstacle ?? "") ?? "calibration.proposal.givenUp"
   return (
-    <Show
-      when={props.workspace.activity?.words}
-      fallback={
-        <Notice tone="danger">
-          {props.t(obstacle() ? `workflow.failure.${obstacle()!}` : "calibration.proposal.givenUp")}
-        </Notice>
-      }
-    >
+    <Show when={props.workspace.activity?.words} fallback={<Notice tone="danger">{props.t(reason())}</Notice>}>
       {(words) => (
         <Notice tone="danger">
           <div>

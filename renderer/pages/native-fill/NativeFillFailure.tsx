@@ -3,6 +3,7 @@ import type { NativeFillWorkspace } from "@vantelo/contracts/nativeFill"
 import type { WorkflowFailure } from "@vantelo/contracts/workflowRun"
 import { translateRecordKey, type VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
+import { runFailureKey } from "../shared/explainedFailure.ts"
 import { SettingsForFailure } from "../shared/SettingsForFailure.tsx"
 import type { SettingsSection } from "../shared/SettingsRecoveryState.tsx"
 import { findingText } from "./findingText.ts"
@@ -22,11 +23,12 @@ export function NativeFillFailure(props: NativeFillFailureProps) {
     const found = activity.stage === "validating-output" ? (validation?.findings ?? []) : []
     return new Set(found.filter(({ level }) => level === "error").map((fault) => findingText(fault, props.t)))
   }
-  const reasonOf = ({ code, messageKey }: WorkflowFailure) => {
+  const reasonOf = (failure: WorkflowFailure) => {
+    const { code } = failure
     if (code === "WORKFLOW_RESUME_UNSUPPORTED") return props.t("nativeFill.interrupted")
     if (code === "MODEL_OUTPUT_INVALID") return props.t("nativeFill.cutOff")
     const isUnplanned = code === "NATIVE_FILL_FAILED" && props.workspace.projectStatus === "IMPORTING"
-    return isUnplanned ? props.t("nativeFill.unplanned") : translateRecordKey(props.t, messageKey)
+    return isUnplanned ? props.t("nativeFill.unplanned") : translateRecordKey(props.t, runFailureKey(failure))
   }
   return (
     <Show when={failure()}>
