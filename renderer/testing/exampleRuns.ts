@@ -117,7 +117,7 @@ export const exampleRuns = (chinese = false) =>
         runOf("RETRY_WAIT", {
           actions: { ...quiet, cancel: true },
           nextRetryAt: ago(-30),
-          failure: failure("MODEL_RATE_LIMITED"),
+          failure: { ...failure("MODEL_RATE_LIMITED"), resumeAction: "AUTO_RETRY" },
         }),
         { totalPages: 8 },
       ),

@@ -173,14 +173,14 @@ export class DeckCalibrationProposalService {
   }
 }
 
-/** The same request again means the pages that didn't work out. */
+/** The same request again means the pages that didn't work out, and those to which the agent never came. */
 const retry = (active: StoredProposal, { scope, instruction }: DeckTask) => {
   const isSame = active.instruction === instruction && JSON.stringify(active.scope) === JSON.stringify(scope)
   if (!isSame || (active.status !== "PARTIAL" && active.status !== "CONFLICTED")) {
     throw new Error("Calibration Project already has an active Proposal")
   }
   const pageIds = active.pages
-    .filter(({ status }) => status === "FAILED" || status === "CONFLICTED")
+    .filter(({ status }) => status === "FAILED" || status === "CONFLICTED" || status === "PENDING")
     .map(({ slideId }) => slideId)
   if (pageIds.length === 0) throw new Error("Deck Calibration Proposal has no failed pages to retry")
   return { proposalId: active.id, pageIds }

@@ -530,6 +530,34 @@ it("steps back over each accepted change of the deck at once and forth again, al
   expect(seen).toEqual([1, 0, 1, 0, 1, 2].map((state) => states[state]))
 })
 
+it("keeps what is done of a deck when the model is paid no more, and goes on with the rest", async () => {
+  const unpaid = () => {
+    throw new VanteloWorkflowExecutionError("MODEL_OUT_OF_CREDIT")
+  }
+  const asked: string[] = []
+  let broken = "one"
+  const edit = ({ editableElements: [title], refusal }: EditContext) => {
+    if (refusal === undefined) asked.push(title!.text!)
+    return title?.text === broken ? unpaid() : writes(`${title?.text}!`)
+  }
+  using test = await open(agent(edit))
+  await test.ask("louder", { kind: "DECK" })
+  const nothing = await test.settled()
+  expect(nothing).toMatchObject({ proposal: { status: "CANCELLED" }, activity: { obstacle: "MODEL_OUT_OF_CREDIT" } })
+  expect(asked).toEqual(["one"])
+
+  broken = "two"
+  await test.ask("louder", { kind: "DECK" })
+  const some = await test.settled()
+  expect(some).toMatchObject({ proposal: { status: "PARTIAL" }, activity: { obstacle: "MODEL_OUT_OF_CREDIT" } })
+  expect(asked).toEqual(["one", "one", "two"])
+
+  broken = ""
+  await test.ask("louder", { kind: "DECK" })
+  expect((await test.settled()).proposal?.status).toBe("READY")
+  expect(asked.slice(3).toSorted()).toEqual(["three", "two"])
+})
+
 it.each(["before anybody has looked", "after a look"])(
   "brings back no edit in the place of the agent's accepted work, %s",
   async (when) => {

@@ -11,8 +11,9 @@ import type { AgentThinkingSignal } from "../shared/AgentThinkingTracker.ts"
 import { createClock } from "../shared/createClock.ts"
 import { explainedFailure } from "../shared/explainedFailure.ts"
 import { isAgentThinkingActive, thinkingLine } from "../shared/agentThinkingView.ts"
+import { SettingsForFailure } from "../shared/SettingsForFailure.tsx"
 import { SLOW_RESPONSE_MS } from "../shared/workflowProgress.ts"
-import { calibrationActivityStep, isGivenUp, proposalSummary, replacesDraft } from "./calibrationTexts.ts"
+import { calibrationActivityStep, isBrokenOff, isGivenUp, proposalSummary, replacesDraft } from "./calibrationTexts.ts"
 import type { CalibrationView } from "./CalibrationView.ts"
 
 interface CalibrationProposalPanelProps extends CalibrationView {
@@ -39,7 +40,7 @@ export function CalibrationProposalPanel(props: CalibrationProposalPanelProps) {
       <Show when={running()}>
         <SlowHint {...props} />
       </Show>
-      <Show when={isGivenUp(props.workspace)}>
+      <Show when={isGivenUp(props.workspace) || isBrokenOff(props.workspace)}>
         <GivenUp {...props} />
       </Show>
       <Show
@@ -64,9 +65,20 @@ export function CalibrationProposalPanel(props: CalibrationProposalPanelProps) {
 }
 
 function GivenUp(props: CalibrationView) {
-  const reason = () => explainedFailure(props.workspace.activity?.obstacle ?? "") ?? "calibration.proposal.givenUp"
+  const code = () => props.workspace.activity?.obstacle ?? ""
+  const reason = () => explainedFailure(code()) ?? "calibration.proposal.givenUp"
   return (
-    <Show when={props.workspace.activity?.words} fallback={<Notice tone="danger">{props.t(reason())}</Notice>}>
+    <Show
+      when={props.workspace.activity?.words}
+      fallback={
+        <Notice tone="danger">
+          <div>
+            <p>{props.t(reason())}</p>
+            <SettingsForFailure code={code()} t={props.t} onOpenSettings={props.onOpenSettings} />
+          </div>
+        </Notice>
+      }
+    >
       {(words) => (
         <Notice tone="danger">
           <div>

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, screen, within } from "@solidjs/testing-library"
 import { beforeEach, expect, it, vi } from "vitest"
-import { exampleCalibrationStates } from "../../testing/exampleCalibrationStates.ts"
+import { type ExampleCalibrationState, exampleCalibrationStates } from "../../testing/exampleCalibrationStates.ts"
 import { button, later, openPage, press, see, settled, t } from "../../testing/openPage.tsx"
 import { createAgentThinkingTracker } from "../shared/AgentThinkingTracker.ts"
 import { createDeliveryCalibrationUiService } from "../shared/deliveryCalibrationUiService.ts"
@@ -14,8 +14,10 @@ const refusal = <const Code extends string>(code: Code) => ({ schemaVersion: 1, 
 
 type Refusal = ReturnType<typeof refusal<"DISK_FULL" | "WORKSPACE_QUERY_FAILED">>
 
+const onOpenSettings = vi.fn()
+
 const open = (
-  calibration?: keyof ReturnType<typeof exampleCalibrationStates>,
+  calibration?: keyof ReturnType<typeof exampleCalibrationStates> | ExampleCalibrationState,
   preserveText = false,
   firstAnswers: readonly Refusal[] = [],
 ) =>
@@ -31,10 +33,13 @@ const open = (
           t={t}
           preserveText={preserveText}
           onUnsafeChange={onUnsafeChange}
+          onOpenSettings={onOpenSettings}
         />
       )
     },
-    calibration && { calibration: exampleCalibrationStates()[calibration] },
+    calibration && {
+      calibration: typeof calibration === "string" ? exampleCalibrationStates()[calibration] : calibration,
+    },
   )
 
 type Api = ReturnType<typeof open>
@@ -582,6 +587,18 @@ it("keeps the words of a request that the agent couldn't do, for another try", a
   const [{ task }] = vi.mocked(api.vanteloWorkspaces.startCalibrationTask).mock.lastCall!
   expect(task).toMatchObject({ type: "REQUEST_LOCAL_CALIBRATION", instruction: "Say the result first" })
 })
+
+it.each(["proposalGivenUp", "proposalPartial"] as const)(
+  "tells what kept the agent from its work: %s",
+  async (state) => {
+    const { workspace } = exampleCalibrationStates()[state]
+    const activity = { ...workspace.activity!, status: "FAILED", obstacle: "MODEL_OUT_OF_CREDIT" } as const
+    open({ workspace: { ...workspace, activity } })
+    await see(t("workflow.failure.MODEL_OUT_OF_CREDIT"))
+    await press(t("shell.nav.settings"))
+    expect(onOpenSettings).toHaveBeenCalledWith("model")
+  },
+)
 
 it("lets its user read why the agent has declined", async () => {
   open("proposalDeclined")

@@ -25,6 +25,7 @@ export interface DeliveryCalibrationPageProps {
   /** The words of a beautified deck stay as they are. */
   readonly preserveText: boolean
   readonly onUnsafeChange: (unsafe: boolean) => void
+  readonly onOpenSettings: CalibrationView["onOpenSettings"]
 }
 
 /** The last stop before delivery: every slide in turn, changed by hand or on request, then exported. */
@@ -57,6 +58,7 @@ export function DeliveryCalibrationPage(props: DeliveryCalibrationPageProps) {
           t={props.t}
           thinking={props.thinking}
           preserveText={props.preserveText}
+          onOpenSettings={props.onOpenSettings}
         />
       )}
     </Show>

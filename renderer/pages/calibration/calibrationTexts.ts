@@ -12,6 +12,10 @@ export const exportFailure = (code: string | undefined) => (code === "WORDS_LOST
 export const isGivenUp = ({ proposal, activity }: DeliveryCalibrationWorkspace): boolean =>
   proposal?.status === "CANCELLED" && activity?.status === "FAILED"
 
+/** Whether something kept the agent from the rest of a deck. */
+export const isBrokenOff = ({ proposal, activity }: DeliveryCalibrationWorkspace): boolean =>
+  proposal?.status === "PARTIAL" && activity?.obstacle !== undefined
+
 /** Whether accepting the proposal takes back what the user has written on its slide since. One for several never does. */
 export const replacesDraft = ({ proposal, draft }: DeliveryCalibrationWorkspace): boolean =>
   proposal?.status === "READY" &&

@@ -218,6 +218,15 @@ it("tells of finished slides only where there are some", async () => {
   expect(screen.queryByText(t("quickGenerate.paused"))).toBeNull()
 })
 
+it("promises another try only where one comes by itself", async () => {
+  const { retrying, failed } = exampleRuns()
+  const failure = { ...retrying.workspace.workflow!.failure!, resumeAction: "RETRY_STEP" } as const
+  open("retrying")
+  await see(t("workflow.failure.MODEL_RATE_LIMITED"))
+  open({ workspace: { ...failed.workspace, workflow: { ...failed.workspace.workflow!, failure } } })
+  await see(t("workflow.givenUp.MODEL_RATE_LIMITED"))
+})
+
 it("leads from a run that the model has refused to the model's settings", async () => {
   const { workspace } = exampleRuns().failed
   const failure = {
