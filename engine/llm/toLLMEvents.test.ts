@@ -1,11 +1,12 @@
 import { createAnthropic } from "@ai-sdk/anthropic"
 import { createOpenAI } from "@ai-sdk/openai"
 import { createOpenAICompatible } from "@ai-sdk/openai-compatible"
-import { InvalidResponseDataError, jsonSchema, type LanguageModel, streamText, tool } from "ai"
-import { Effect } from "effect"
+import { experimental_streamTextLowMemory, InvalidResponseDataError, jsonSchema, type LanguageModel, tool } from "ai"
+import { Effect, Stream } from "effect"
 import { assert, describe, it } from "vitest"
 import { type Answer, call, cut, finish, reasoning, refuse, text, usage } from "../testing/answers.ts"
 import * as ScriptedModel from "../testing/ScriptedModel.ts"
+import { answerEvents } from "./answerEvents.ts"
 import { LLMEvent } from "./LLMEvent.ts"
 import { LLMResponse } from "./LLMResponse.ts"
 import { adapterState, toLLMEvents } from "./toLLMEvents.ts"
@@ -26,17 +27,14 @@ const chatCompletions: Connect = (baseURL) =>
 /** The events of a whole model call. */
 const eventsOf = async (answer: Answer, connect = chatCompletions) => {
   await using model = await ScriptedModel.open(() => answer)
-  const stream = streamText({
+  const { fullStream } = experimental_streamTextLowMemory({
     model: connect(model.baseURL),
     prompt: "Look!",
     tools: { look },
     maxRetries: 0,
     onError: () => {},
   })
-  const state = adapterState()
-  const events: Array<LLMEvent> = []
-  for await (const part of stream.fullStream) events.push(...(await Effect.runPromise(toLLMEvents(state, part))))
-  return events
+  return await Effect.runPromise(Stream.runCollect(answerEvents(fullStream, (thrown) => thrown as Error)))
 }
 
 const convert = (...parts: ReadonlyArray<object>) => {

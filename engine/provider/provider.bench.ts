@@ -1,17 +1,19 @@
 import { createOpenAICompatible } from "@ai-sdk/openai-compatible"
-import { streamText, wrapLanguageModel } from "ai"
+import { experimental_streamTextLowMemory, streamText, wrapLanguageModel } from "ai"
 import { Effect, Stream } from "effect"
-import { type Benchmark, medianTime } from "../../bench/Benchmark.ts"
+import { fork } from "node:child_process"
+import { once } from "node:events"
+import { join } from "node:path"
+import type { Benchmark } from "../../bench/Benchmark.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
-import { adapterState, toLLMEvents } from "../llm/toLLMEvents.ts"
-import * as ScriptedModel from "../testing/ScriptedModel.ts"
+import { answerEvents } from "../llm/answerEvents.ts"
 import * as Provider from "./Provider.ts"
 import { endpointOf, providerMachine } from "./testing/providerMachine.ts"
 import * as ProviderTransform from "./transform/ProviderTransform.ts"
 
-/** Of the length of a page, in the pieces in which models send it. */
-const answer = Array.from({ length: 1500 }, (_, place) => `word ${place} `)
+/** The scripted model repeats it, in pieces of twelve letters. */
+const question = "twelve signs".repeat(1500)
 
 /** A conversation that has gone on for a while. */
 const messages = Array.from({ length: 60 }, (_, place) => ({
@@ -19,7 +21,7 @@ const messages = Array.from({ length: 60 }, (_, place) => ({
   content: `Message ${place}. ${"Some more words. ".repeat(50)}`,
 }))
 
-const prompt = [...messages, { role: "user" as const, content: "Go on." }]
+const prompt = [...messages, { role: "user" as const, content: question }]
 
 const throughSDK = async (baseURL: string) => {
   const model = createOpenAICompatible({ name: "acme", baseURL, apiKey: "k", includeUsage: true }).languageModel(
@@ -46,18 +48,12 @@ const throughEngine = Effect.gen(function* () {
       }),
     },
   })
-  const { fullStream } = streamText({
+  const { fullStream } = experimental_streamTextLowMemory({
     model: prepared,
     messages: prompt,
     providerOptions: ProviderTransform.providerOptions(model, options) as {},
   })
-  const state = adapterState()
-  return yield* Stream.fromAsyncIterable(
-    fullStream,
-    (error) => new Error("The answer broke off", { cause: error }),
-  ).pipe(
-    Stream.mapEffect((part) => toLLMEvents(state, part)),
-    Stream.flattenIterable,
+  return yield* answerEvents(fullStream, (cause) => new Error("The answer broke off", { cause })).pipe(
     Stream.runFold(
       () => 0,
       (length, event) => (event.type === "text-delta" ? length + event.text.length : length),
@@ -65,35 +61,45 @@ const throughEngine = Effect.gen(function* () {
   )
 })
 
-const median = (times: ReadonlyArray<number>) => times.toSorted((one, other) => one - other)[times.length >> 1] ?? 0
-
 type Ways = Readonly<Record<"yardstick" | "cost", () => Promise<number>>>
+
+/** What this process itself has to do for an answer, in milliseconds: others on the machine change the clock, not this. */
+const workFor = async (way: Ways["cost"]) => {
+  const before = process.threadCpuUsage()
+  const length = await way()
+  const { user, system } = process.threadCpuUsage(before)
+  if (length < question.length) throw new Error("The answer isn't complete")
+  return (user + system) / 1000
+}
+
+const lowerQuartile = (times: ReadonlyArray<number>) =>
+  times.toSorted((one, other) => one - other)[times.length >> 2] ?? 0
 
 /** In turns: a machine that gets busy slows both. */
 const timesOf = async ({ yardstick, cost }: Ways) => {
-  const complete = answer.join("").length
-  const time = (way: Ways["cost"]) =>
-    medianTime(1, async () => {
-      if ((await way()) !== complete) throw new Error("The answer isn't complete")
-    })
   const times = { yardstick: Array.of<number>(), cost: Array.of<number>() }
-  for (let run = 0; run < 25; run++) {
-    times.yardstick.push(await time(yardstick))
-    times.cost.push(await time(cost))
+  for (let run = 0; run < 60; run++) {
+    times.yardstick.push(await workFor(yardstick))
+    times.cost.push(await workFor(cost))
   }
-  return { yardstick: median(times.yardstick), cost: median(times.cost) }
+  // Both grow faster for dozens of answers.
+  return { yardstick: lowerQuartile(times.yardstick.slice(20)), cost: lowerQuartile(times.cost.slice(20)) }
 }
+
+/** The model is a process of its own, so that its work doesn't count on either side. */
+const scriptedModel = Effect.acquireRelease(
+  Effect.sync(() => fork(join(import.meta.dirname, "../testing/serveScriptedModel.ts"), { stdio: "ignore" })),
+  (server) => Effect.sync(() => server.disconnect()),
+)
 
 const measure = () =>
   Effect.gen(function* () {
-    const server = yield* Effect.acquireRelease(
-      Effect.promise(() => ScriptedModel.open(() => answer)),
-      ({ close }) => Effect.promise(close),
-    )
-    const { run } = yield* providerMachine({ config: endpointOf(server.baseURL) })
+    const server = yield* scriptedModel
+    const [{ baseURL }] = (yield* Effect.promise(() => once(server, "message"))) as [{ readonly baseURL: string }]
+    const { run } = yield* providerMachine({ config: endpointOf(baseURL) })
     const turn = Effect.runPromiseWith(yield* Effect.context<never>())
     return yield* Effect.promise(() =>
-      timesOf({ yardstick: () => throughSDK(server.baseURL), cost: () => turn(run(throughEngine)) }),
+      timesOf({ yardstick: () => throughSDK(baseURL), cost: () => turn(run(throughEngine)) }),
     )
   }).pipe(Effect.scoped, Effect.provide(LayerNode.compile(FSUtil.node)), Effect.runPromise)
 

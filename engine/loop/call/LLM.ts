@@ -3,7 +3,7 @@
  *
  *     yield* Stream.runForEach(llm.stream({ model, messages, tools, … }), (event) => …)
  */
-import { streamText, type LanguageModelMiddleware, wrapLanguageModel } from "ai"
+import { experimental_streamTextLowMemory, type LanguageModelMiddleware, wrapLanguageModel } from "ai"
 import { Context, Effect, Layer, Stream } from "effect"
 import * as Config from "../../config/Config.ts"
 import * as Auth from "../../foundation/credential/Auth.ts"
@@ -12,8 +12,8 @@ import * as RuntimeFlags from "../../foundation/environment/RuntimeFlags.ts"
 import * as ContextBridge from "../../foundation/instance/ContextBridge.ts"
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
 import { serviceUse } from "../../foundation/service/serviceUse.ts"
+import { answerEvents } from "../../llm/answerEvents.ts"
 import type { LLMEvent } from "../../llm/LLMEvent.ts"
-import { adapterState, toLLMEvents } from "../../llm/toLLMEvents.ts"
 import * as Permission from "../../permission/Permission.ts"
 import * as Plugin from "../../plugin/Plugin.ts"
 import type * as LLMNativeRuntime from "../../provider/native/LLMNativeRuntime.ts"
@@ -146,7 +146,8 @@ export const layer = Layer.effect(
         yield* Effect.logInfo("native runtime unavailable; falling back to sdk", { ...facts, reason: native.reason })
 
       const { temperature, topP, topK, maxOutputTokens, options } = request.params
-      const { fullStream } = streamText({
+      // Nobody asks for the whole answer afterwards, so the SDK keeps no copy of it.
+      const { fullStream } = experimental_streamTextLowMemory({
         model: wrapLanguageModel({ model: language as never, middleware: adaptRequest(input, request) }),
         messages: [...request.messages],
         allowSystemInMessages: true,
@@ -170,11 +171,7 @@ export const layer = Layer.effect(
           includeRuntimeContext: { userId: true, sessionId: true },
         },
       })
-      const state = adapterState()
-      return Stream.fromAsyncIterable(fullStream, asError).pipe(
-        Stream.mapEffect((part) => toLLMEvents(state, part)),
-        Stream.flattenIterable,
-      )
+      return answerEvents(fullStream, asError)
     })
 
     const stream: Interface["stream"] = (input) =>
