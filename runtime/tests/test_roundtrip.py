@@ -18,10 +18,8 @@ REF = "data-pptx-source-ref"
 LINKS = "slides/_rels/slide1.xml.rels"
 ACCEPTABLE = (
     r"^<text> .*overflow horizontal \d+(\.\d+)?% exceeds "
-    r"(owning frame \S+ data-pptx-frame on the horizontal axis:.*"
-    r"shorten or reflow the edited text, or enlarge its owning frame|"
-    r"the root viewBox on the horizontal axis:.*"
-    r"move or reflow the text until its estimated bounds stay on-page;.*chars fit in \d+ px)$"
+    r"owning frame \S+ data-pptx-frame on the horizontal axis:.*"
+    r"shorten or reflow the edited text, or enlarge its owning frame$"
 )
 
 
@@ -191,6 +189,8 @@ class Roundtrip(unittest.TestCase):
         ):
             with self.subTest(text):
                 self.assertEqual(self.filled(one + "<a:p/>" + two, text), new)
+        raised = paragraph(run("Area in km"), run("2", '<a:rPr baseline="30000"/>'))
+        self.assertEqual(self.filled(raised, "Area in km2\nGrowth"), raised + paragraph(run("Growth")))
 
     def test_paragraphs_that_appear_one_by_one_go_on_doing_so(self):
         def effect(place: int) -> str:
@@ -229,6 +229,8 @@ class Roundtrip(unittest.TestCase):
         title = shape(2, paragraph(run("Old")), place(88, 38, 1104, 139), body=fits(""))
         title = title.replace("<a:r>", '<a:r><a:rPr sz="4400"/>')
         own = changed(old, plain, fits(' fontScale="40000" lnSpcReduction="20000"'))
+        unbroken = '<a:bodyPr wrap="none"><a:normAutofit{}/></a:bodyPr>'.format
+        label = shape(2, "Old", place(100, 100, 80, 40), body=unbroken("")) + shape(3, "Next", place(500, 110, 80, 40))
         for name, deck, text, found in (
             ("as long", changed(old, plain, fits("")), words * 10, fits("")),
             ("longer", changed(old, plain, fits("")), words * 60, fits(' fontScale="55000"')),
@@ -236,11 +238,30 @@ class Roundtrip(unittest.TestCase):
             ("longer, as the master says", below, words * 60, fits(' fontScale="55000"')),
             ("longer, without shrinking", old, words * 60, plain),
             ("two lines of a title", foreign_deck(title), words * 4, fits("")),
+            ("a line that is never broken", foreign_deck(label), words * 4, unbroken(' fontScale="47500"')),
         ):
             with self.subTest(name):
                 workspace = Workspace(self, deck)
                 workspace.write("sp2", text)
                 self.assertIn(f"<p:txBody>{found}", workspace.export().read("ppt/slides/slide1.xml").decode())
+
+    def test_a_frame_that_grows_with_its_text_keeps_its_place(self):
+        for align, anchor, text, (x, y) in (
+            ("l", "t", "Old label", (0, 0)),
+            ("l", "t", "A longer label\non two lines", (0, 0)),
+            ("ctr", "ctr", "A longer label\non two lines", (0.5, 0.5)),
+            ("r", "b", "A longer label\non two lines", (1, 1)),
+        ):
+            with self.subTest(align, text=text):
+                body = f'<a:bodyPr wrap="none" anchor="{anchor}"><a:spAutoFit/></a:bodyPr>'
+                words = paragraph(run("Old label"), properties=f'<a:pPr algn="{align}"/>')
+                workspace = Workspace(self, foreign_deck(shape(2, words, place(400, 300, 100, 40), body=body)))
+                workspace.write("sp2", text)
+                slide = workspace.export().read("ppt/slides/slide1.xml").decode()
+                left, top, width, height = (int(number) / 9525 for number in re.findall(r' (?:x|y|cx|cy)="(\d+)"', slide))
+                self.assertEqual((width > 120, height > 60), ("\n" in text,) * 2)
+                self.assertAlmostEqual(left + x * width, 400 + x * 100, 2)
+                self.assertAlmostEqual(top + y * height, 300 + y * 40, 2)
 
     def test_an_emptied_text_leaves_one_paragraph(self):
         self.assertEqual(self.filled(GROWTH, ""), '<a:p><a:pPr lvl="1"/></a:p>')
@@ -353,6 +374,13 @@ class Roundtrip(unittest.TestCase):
         slides = read_deck(workspace.path / "exports" / "new.pptx").slides
         self.assertEqual([slide.objects[0].chart.series[0].name for slide in slides], ["New", "Sales"])
 
+    def test_a_chart_can_lose_all_its_values(self):
+        workspace = Workspace(self, self.chart_deck())
+        workspace.write_data("sp4", lambda data: data.update(categories=[], series=[{"name": "Later", "values": []}]))
+        chart = workspace.export().read("ppt/charts/chart1.xml")
+        self.assertIn(b"<c:f>Sheet1!$B$2:$B$2</c:f>", chart)
+        self.assertNotIn(b"<c:v>0", chart)
+
     def test_charts_that_cannot_be_changed_come_without_series(self):
         for deck in (self.chart_deck(embedded=False), self.chart_deck("scatterChart")):
             workspace = Workspace(self, deck)
@@ -424,6 +452,8 @@ class Roundtrip(unittest.TestCase):
     def test_only_texts_that_people_were_asked_about_are_too_long(self):
         holder = shape(2, "A short title", place(100, 20, 300, 40)) + shape(3, "x" * 200, place(0, 0, 90, 20))
         wide = shape(4, "Label", place(900, 20, 50, 40), body='<a:bodyPr wrap="none"/>')
+        wide += shape(5, "Label", place(100, 300, 70, 40), body='<a:bodyPr wrap="none"/>')
+        wide += shape(6, "The next", place(400, 310, 90, 40))
         long = "A title that says far more than anybody would want to read on a slide, again and again. " * 2
         for ref, text, errors, warnings in (
             ("sp2", "A brief title", 0, 0),
@@ -431,6 +461,8 @@ class Roundtrip(unittest.TestCase):
             ("sp2", long, 1, 0),
             ("sp3", "y" * 200, 0, 0),
             ("sp4", long, 1, 0),
+            ("sp5", "A somewhat longer label", 0, 0),
+            ("sp5", "A label that would run over the next", 0, 1),
         ):
             with self.subTest(ref, text=text[:20]):
                 workspace = Workspace(self, foreign_deck(holder + wide))

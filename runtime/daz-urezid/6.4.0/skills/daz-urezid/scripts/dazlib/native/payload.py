@@ -180,7 +180,7 @@ def _cell_text(given: Mapping[str, Any]) -> str:
     return "\n".join(lines)
 
 
-def read_chart(payload: Mapping[str, Any]) -> ChartData:
+def read_chart(payload: Mapping[str, Any], may_be_empty: bool = False) -> ChartData:
     kind = payload.get("type")
     if kind not in CHART_TYPES:
         raise InvalidPayload(f"the type must be one of {', '.join(CHART_TYPES)}")
@@ -192,7 +192,7 @@ def read_chart(payload: Mapping[str, Any]) -> ChartData:
         values = entry.get("values")
         if (
             not isinstance(values, list)
-            or not values
+            or not (values or may_be_empty)
             or not all(value is None or _is_number(value) for value in values)
         ):
             raise InvalidPayload("values must be numbers or null")

@@ -24,9 +24,9 @@ def column(number: int) -> str:
 
 
 def cells(series: int | None, count: int) -> str:
-    """The range of a series' values, or of the categories."""
+    """The range of a series' values, or of the categories. Without any it is the first cell."""
     letter = column(0 if series is None else series + 1)
-    return f"{SHEET}!${letter}$2:${letter}${count + 1}"
+    return f"{SHEET}!${letter}$2:${letter}${max(1, count) + 1}"
 
 
 def name_cell(series: int) -> str:

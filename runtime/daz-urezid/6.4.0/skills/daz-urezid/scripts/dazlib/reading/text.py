@@ -83,6 +83,8 @@ class TextBody:
     """Left, top, right and bottom, in pixels."""
     anchor: str
     """Where the text stands in its shape: "t", "ctr" or "b"."""
+    centered: bool
+    """Whether it stands in the middle between left and right, however its lines are aligned."""
 
     @property
     def text(self) -> str:
@@ -137,6 +139,7 @@ def text_body(element: Element, formats: Formats) -> TextBody:
         _first(bodies, "vert").replace("horz", ""),
         tuple(pixels(_first(bodies, f"{side}Ins") or usual) for side, usual in USUAL_MARGINS.items()),
         _first(bodies, "anchor") or "t",
+        truth(_first(bodies, "anchorCtr")),
     )
 
 

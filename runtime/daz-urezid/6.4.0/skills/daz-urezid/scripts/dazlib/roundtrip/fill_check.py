@@ -7,15 +7,15 @@ from collections.abc import Iterator, Sequence
 from pathlib import Path
 
 from ..command import Failure
-from ..drawing.geometry import Box
 from ..issue import Issue
 from ..quality.report import Summary, write_report
 from ..quality.wording import quoted
 from ..reading.deck import Deck, read_deck
 from .marked import Marked, marked_things
 from .page_changes import changes_of
+from .room import room_of
 from .text_edit import lines_of
-from .text_room import Excess, excess
+from .text_room import Excess, excess, is_reckoned
 from .workspace import OutputPage, Workspace
 
 SHORT_ENOUGH, GROWTH = 40, 1.6
@@ -41,10 +41,12 @@ def _page_issues(workspace: Workspace, source: Deck, page: OutputPage) -> Iterat
     except Failure as fault:
         yield Issue(str(fault), "roundtrip", blocking=True, file=page.file)
         return
-    slide = Box(0, 0, source.width, source.height)
-    for mark in marked_things(source.slide(page.source)):
+    slide = source.slide(page.source)
+    for mark in marked_things(slide):
         texts = [text for line in changes.texts.get(mark.ref, []) if (text := line.strip())]
-        if texts and (found := excess(mark.thing, texts, slide)):
+        if not texts or not is_reckoned(mark.thing):
+            continue
+        if found := excess(mark.thing, texts, room_of(source, slide, mark.thing)):
             yield Issue(_message(mark, texts, found), "text-bounds", _was_asked(mark, texts), page.file)
 
 
@@ -59,14 +61,8 @@ def _length(text: str) -> int:
 
 
 def _message(mark: Marked, texts: Sequence[str], found: Excess) -> str:
-    begins = f"<text> {quoted(' '.join(texts))} overflow horizontal {found.percent:.1f}% exceeds"
-    sizes = f"on the horizontal axis: estimated {found.needed:.0f} px, available {found.available:.0f} px;"
-    if found.wraps:
-        return (
-            f"{begins} owning frame {mark.ref} data-pptx-frame {sizes}"
-            " shorten or reflow the edited text, or enlarge its owning frame"
-        )
     return (
-        f"{begins} the root viewBox {sizes} move or reflow the text until its estimated bounds stay on-page;"
-        f" about {found.fitting} chars fit in {found.available:.0f} px"
+        f"<text> {quoted(' '.join(texts))} overflow horizontal {found.percent:.1f}% exceeds owning frame {mark.ref}"
+        f" data-pptx-frame on the horizontal axis: estimated {found.needed:.0f} px, available {found.available:.0f} px;"
+        " shorten or reflow the edited text, or enlarge its owning frame"
     )

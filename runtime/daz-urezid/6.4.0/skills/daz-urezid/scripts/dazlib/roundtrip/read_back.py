@@ -42,7 +42,7 @@ def _holds(thing: SlideObject, payload: Mapping[str, Any]) -> bool:
             cell.is_covered or _said(cell.body) == _words(str(given.get("text") or "").split("\n"))
             for cell, given in zip(thing.table.cells, cells, strict=True)
         )
-    data = read_chart({**payload, "type": "column"})
+    data = read_chart({**payload, "type": "column"}, may_be_empty=True)
     series = [(each.name, list(each.values)) for each in data.series]
     return thing.chart.categories == [*map(str, data.categories)] and series == [
         (each.name, each.values) for each in thing.chart.series

@@ -2,20 +2,26 @@
 from collections.abc import Iterator, Sequence
 
 from ..reading.alternate import child
+from ..reading.deck import Deck, Slide
 from ..reading.names import name
 from ..reading.slide_object import SlideObject
 from .markup import Edit, Markup
-from .text_room import fitting_scale
+from .room import room_of
+from .text_room import fitting_scale, is_reckoned
 
 STRICT = b"purl.oclc.org/ooxml"
 """This form of the format writes shares in another way, and keeps its old ones."""
 
 
-def scale_edits(markup: Markup, thing: SlideObject, texts: Sequence[str]) -> Iterator[Edit]:
+def scale_edits(
+    markup: Markup, source: Deck, slide: Slide, thing: SlideObject, texts: Sequence[str]
+) -> Iterator[Edit]:
     """What makes a box show `texts` as large as they fit."""
     settings = child(thing.text.element, name("a:bodyPr"))
-    scale = fitting_scale(thing, texts)
-    if settings is None or scale == thing.text.scale or STRICT in markup.data:
+    if settings is None or not texts or not thing.text.shrinks or not is_reckoned(thing) or STRICT in markup.data:
+        return
+    scale = fitting_scale(thing, texts, room_of(source, slide, thing))
+    if scale == thing.text.scale:
         return
     prefix = f"{settings.prefix}:" if settings.prefix else ""
     own, warp = child(settings, name("a:normAutofit")), child(settings, name("a:prstTxWarp"))

@@ -10,6 +10,7 @@ from ..safe_xml import as_utf8
 from .builds import with_fitting_builds
 from .chart_edit import NewData, edit_chart
 from .deck_file import DeckFile, parts_of
+from .frame_edit import frame_edits
 from .marked import is_editable, marked_things
 from .markup import Edit, Markup, edited
 from .page_changes import PageChanges
@@ -27,7 +28,8 @@ def edit_slide(source: Deck, slide: Slide, target: DeckFile, changes: PageChange
     edits: list[Edit] = []
     for ref, lines in changes.texts.items():
         edits += text_edits(markup, things[ref].text, lines)
-        edits += scale_edits(markup, things[ref], _said(lines))
+        for fitted in (scale_edits, frame_edits):
+            edits += fitted(markup, source, slide, things[ref], _said(lines))
     for ref, payload in changes.data.items():
         if things[ref].table:
             edits += _table_edits(markup, things[ref], payload.get("rows"))
@@ -60,7 +62,7 @@ def _edit_chart(
     if not is_editable(chart, source.package):
         raise Failure("a chart holds data that can't be changed")
     try:
-        data = read_chart({**payload, "type": "column"})
+        data = read_chart({**payload, "type": "column"}, may_be_empty=True)
     except InvalidPayload as problem:
         raise Failure(f"the data of a chart: {problem}") from problem
     part = target.own(names.get(slide, slide), names.get(chart.part, chart.part))

@@ -197,9 +197,9 @@ class _TextEdit:
         return f"{prefix}:".encode() if prefix else b""
 
     def _run_like(self, at: int, text: str) -> bytes:
-        """A run that looks like the last one of a paragraph, or as its end says."""
-        runs = list(self._paragraphs[at].runs)
-        return self._run(at, self._properties(self._paragraphs[at], runs[-1] if runs else None, with_link=False), text)
+        """A run that looks like most of a paragraph, which may end with a raised number, or as its end says."""
+        most = max(self._paragraphs[at].runs, key=lambda run: len(run.text), default=None)
+        return self._run(at, self._properties(self._paragraphs[at], most, with_link=False), text)
 
     def _run(self, at: int, properties: bytes, text: str) -> bytes:
         prefix = self._prefix(at)
