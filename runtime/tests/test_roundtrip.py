@@ -5,6 +5,7 @@ import tempfile
 import unittest
 import zipfile
 from collections.abc import Callable
+from itertools import starmap
 from pathlib import Path
 from typing import Any
 
@@ -177,6 +178,18 @@ class Roundtrip(unittest.TestCase):
             with self.subTest(text):
                 self.assertEqual(self.filled(old, text), new)
 
+    def test_new_words_look_like_most_of_those_that_they_replace(self):
+        link = '<a:rPr><a:hlinkClick r:id="rId9"/></a:rPr>'
+        for old, text, new in (
+            ((("Revenue:", BOLD), (" rose by 4 points", "")), "Costs: fell", (("Costs:", BOLD), (" fell", ""))),
+            ((("12 %", BOLD), (" more ships", "")), "9 % fewer cars", (("9 %", BOLD), (" fewer cars", ""))),
+            ((("File", link), (" (from last year)", "")), "Our plans", (("Our plans", ""),)),
+            ((("We own ", ""), ("ships", BOLD)), "Nobody sells trucks", (("Nobody sells trucks", ""),)),
+            ((("收入：", BOLD), ("增长很快", "")), "成本：下降", (("成本：", BOLD), ("下降", ""))),
+        ):
+            with self.subTest(text):
+                self.assertEqual(self.filled(paragraph(*starmap(run, old)), text), paragraph(*starmap(run, new)))
+
     def test_lines_keep_their_formats_when_others_come_go_and_move(self):
         one, two = paragraph(run("one", BOLD)), paragraph(run("two"), "<a:br/>", run("three"))
         for text, new in (
@@ -258,7 +271,8 @@ class Roundtrip(unittest.TestCase):
                 workspace = Workspace(self, foreign_deck(shape(2, words, place(400, 300, 100, 40), body=body)))
                 workspace.write("sp2", text)
                 slide = workspace.export().read("ppt/slides/slide1.xml").decode()
-                left, top, width, height = (int(number) / 9525 for number in re.findall(r' (?:x|y|cx|cy)="(\d+)"', slide))
+                numbers = re.findall(r' (?:x|y|cx|cy)="(\d+)"', slide)
+                left, top, width, height = (int(number) / 9525 for number in numbers)
                 self.assertEqual((width > 120, height > 60), ("\n" in text,) * 2)
                 self.assertAlmostEqual(left + x * width, 400 + x * 100, 2)
                 self.assertAlmostEqual(top + y * height, 300 + y * 40, 2)

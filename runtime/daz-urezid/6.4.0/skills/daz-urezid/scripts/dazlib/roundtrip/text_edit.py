@@ -5,7 +5,7 @@ Texts are changed line by line, as people see them. Blank lines aren't shown to 
 import re
 from collections.abc import Iterator, Sequence
 from difflib import SequenceMatcher
-from os.path import commonprefix
+from itertools import accumulate, pairwise
 from typing import NamedTuple
 
 from lxml.etree import _Element as Element
@@ -16,6 +16,7 @@ from ..reading.alternate import child, children
 from ..reading.names import local, name
 from ..reading.text import Paragraph, Run, TextBody
 from .markup import Edit, Markup, characters, edited, meant
+from .replaced import Replaced, replaced
 
 _unseen_break = re.compile(r"[\r\n]").sub
 
@@ -215,42 +216,49 @@ class _TextEdit:
         return edited(self._markup.between(span.start, span.end), without).replace(b"endParaRPr", b"rPr")
 
     def _line_edits(self, line: Line, text: str) -> Iterator[Edit]:
-        """The beginning and the end that stay the same keep their formats.
-
-        What is new takes the format of the place where it begins.
-        """
+        """Words that stay the same keep their formats. What is new looks like most of what it replaces."""
         old = line.text
         if text.strip() == old.strip():
             return
         # The application trims texts, but blanks may push the first line to its place.
         text = old[: len(old) - len(old.lstrip())] + text.strip() + old[len(old.rstrip()) :]
-        before = len(commonprefix([old, text]))
-        behind = len(commonprefix([old[before:][::-1], text[before:][::-1]]))
-        new, removed = text[before : len(text) - behind], len(old) - behind - before
-        place = before if removed else max(0, before - 1)
-        at = 0
-        for run in line.runs:
-            start, at = at, at + len(run.text)
-            kept = max(0, min(before, at) - start), max(0, at - max(len(old) - behind, start))
-            added = new if start <= place < at else ""
-            if added or sum(kept) < len(run.text):
-                yield self._run_edit(line.paragraph, run, *kept, added)
+        starts = [0, *accumulate(len(run.text) for run in line.runs)]
+        changes: list[list[Replaced]] = [[] for _ in line.runs]
+        for start, end, new in replaced(old, text):
+            # What is only added belongs to the word before it.
+            first, last = (start, end) if start < end else (max(0, start - 1), max(1, start))
+            shares = [min(last, behind) - max(first, begins) for begins, behind in pairwise(starts)]
+            for at, share in enumerate(shares):
+                if share > 0:
+                    begins, behind = starts[at : at + 2]
+                    added = new if at == shares.index(max(shares)) else ""
+                    changes[at].append(Replaced(max(start, begins) - begins, min(end, behind) - begins, added))
+        for run, own in zip(line.runs, changes):
+            yield from self._run_edits(line.paragraph, run, own)
 
-    def _run_edit(self, at: int, run: Run, before: int, behind: int, added: str) -> Edit:
-        """Keeps so many characters at the beginning and the end of a run."""
+    def _run_edits(self, at: int, run: Run, changes: Sequence[Replaced]) -> Iterator[Edit]:
+        if not changes:
+            return
         span = self._markup.span(run.element)
-        if not before and not behind and not added:
-            return Edit(span.start, span.end, b"")
+        whole = _with(run.text, changes)
         text = child(run.element, name("a:t")) if not run.field else None
         inner = self._markup.span(text) if text is not None else None
         pieces = characters(self._markup.between(inner.content, inner.content_end)) if inner else []
-        if [*map(meant, pieces)] != list(run.text):
+        if not whole:
+            yield Edit(span.start, span.end, b"")
+        elif [*map(meant, pieces)] != list(run.text):
             # Fields and formulas that are changed become plain text.
-            whole = run.text[:before] + added + run.text[len(run.text) - behind :]
-            return Edit(span.start, span.end, self._run(at, self._properties(self._paragraphs[at], run), whole))
-        start = inner.content + len("".join(pieces[:before]).encode())
-        end = inner.content_end - len("".join(pieces[len(pieces) - behind :]).encode())
-        return Edit(start, end, escaped(added).encode())
+            yield Edit(span.start, span.end, self._run(at, self._properties(self._paragraphs[at], run), whole))
+        else:
+            for start, end, added in changes:
+                start, end = (inner.content + len("".join(pieces[:place]).encode()) for place in (start, end))
+                yield Edit(start, end, escaped(added).encode())
+
+
+def _with(text: str, changes: Sequence[Replaced]) -> str:
+    for start, end, added in reversed(changes):
+        text = text[:start] + added + text[end:]
+    return text
 
 
 def origins(old: Sequence[str], new: Sequence[str]) -> list[int | None]:
