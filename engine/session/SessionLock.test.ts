@@ -55,10 +55,11 @@ it.live("a stop reaches the engine that works on the session", () =>
     yield* other.askToStop(session)
     assert.deepStrictEqual<unknown>(yield* Fiber.join(ours), "stopped")
 
-    yield* other.hold(session)
-    const theirs = yield* Effect.forkChild(other.stopAsked(session), { startImmediately: true })
+    const otherWork = yield* Scope.make()
+    yield* Scope.provide(other.heedStops(session, Scope.close(otherWork, Exit.void)), otherWork)
+    yield* Scope.provide(other.hold(session), otherWork)
     yield* SessionRunState.use.cancel(session)
-    yield* Fiber.join(theirs)
+    yield* SessionRunState.use.assertNotBusy(session)
   }).pipe(Effect.scoped, inDirectory, Effect.provide(withFile)),
 )
 

@@ -1,6 +1,7 @@
 /** Several engines can have one database open, but only one of them at a time works on a session. */
 import { Effect, type Scope } from "effect"
-import { existsSync, rmSync, writeFileSync } from "node:fs"
+import { randomBytes } from "node:crypto"
+import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import type { QueryBuilder } from "../foundation/database/QueryBuilder.ts"
 import type { SessionID } from "../foundation/identifier/SessionID.ts"
@@ -12,49 +13,68 @@ export interface SessionLock {
   readonly tryHold: (id: SessionID) => Effect.Effect<boolean, never, Scope.Scope>
   /** Waits until the session can be had. */
   readonly hold: (id: SessionID) => Effect.Effect<boolean, never, Scope.Scope>
-  /** Asks the other engine that works on the session to stop, if there is one. */
+  /**
+   * Stops all others that work on the session or wait for it, and returns when they have ended. Who asks stops its own work
+   * meanwhile, or one of them would take that over.
+   */
   readonly askToStop: (id: SessionID) => Effect.Effect<void>
-  /** Waits until another engine asks for that. For whoever holds the session. */
-  readonly stopAsked: (id: SessionID) => Effect.Effect<void>
+  /** Lets others stop what goes on in the scope. It comes before `hold`, so that they find the session free afterwards. */
+  readonly heedStops: (id: SessionID, stop: Effect.Effect<void>) => Effect.Effect<void, never, Scope.Scope>
 }
 
 const interval = 250
 
 export const make = Effect.fnUntraced(function* (db: QueryBuilder) {
   const main = yield* db.get<{ readonly file: string }>("SELECT file FROM pragma_database_list WHERE name = 'main'")
-  const placeOf = (id: SessionID) => join(`${main?.file}-sessions`, Hash.fast(id))
-  const requestOf = (id: SessionID) => `${placeOf(id)}.stop`
-  const own = new Set<SessionID>()
-  const tryHold: SessionLock["tryHold"] = Effect.fnUntraced(function* (id) {
+  const scope = yield* Effect.scope
+  const placeOf = (name: string) => join(`${main?.file}-sessions`, name)
+  const requestOf = (work: string) => placeOf(`${work}.stop`)
+  const own = new Set<string>()
+
+  const take = Effect.fnUntraced(function* (name: string) {
     // Nobody else sees a database in memory.
     if (!main?.file) return true
     // Two engines at once are rare. A folder that can't be written would end all work for everybody.
-    const isFree = yield* Effect.catchDefect(ProcessLock.tryHold(placeOf(id)), (cause) =>
+    return yield* Effect.catchDefect(ProcessLock.tryHold(placeOf(name)), (cause) =>
       Effect.as(Effect.logWarning("Other engines can't see who works on a session", cause), true),
     )
-    if (isFree)
-      yield* Effect.acquireRelease(
-        Effect.sync(() => own.add(id)),
-        () => Effect.sync(() => own.delete(id)),
-      )
-    return isFree
   })
+  const tryHold = (id: SessionID) => take(Hash.fast(id))
   const hold = Effect.fnUntraced(function* (id: SessionID) {
     if (yield* tryHold(id)) return true
     do yield* Effect.sleep(interval)
     while (!(yield* tryHold(id)))
     return false
   })
-  const askToStop = Effect.fnUntraced(function* (id: SessionID) {
-    if (!own.has(id) && !(yield* tryHold(id))) writeFileSync(requestOf(id), "")
-  }, Effect.scoped)
-  const stopAsked = Effect.fnUntraced(function* (id: SessionID) {
-    if (!main?.file) return yield* Effect.never
-    const request = requestOf(id)
-    // One that came too late was meant for earlier work.
-    rmSync(request, { force: true })
-    while (!existsSync(request)) yield* Effect.sleep(interval)
-    rmSync(request, { force: true })
+
+  /** Each work has a lock of its own: a request can't reach what follows it, and a killed engine keeps nobody waiting. */
+  const heedStops = Effect.fnUntraced(function* (id: SessionID, stop: Effect.Effect<void>) {
+    const work = `${Hash.fast(id)}.${randomBytes(8).toString("hex")}`
+    own.add(work)
+    yield* Effect.addFinalizer(() => Effect.sync(() => own.delete(work)))
+    yield* take(work)
+    const asked = Effect.gen(function* () {
+      while (!existsSync(requestOf(work))) yield* Effect.sleep(interval)
+    })
+    // The stop ends this scope, and has to go on then.
+    yield* Effect.forkScoped(Effect.andThen(asked, Effect.forkIn(stop, scope)))
   })
-  return { tryHold, hold, askToStop, stopAsked } satisfies SessionLock
+  const end = Effect.fnUntraced(function* (work: string) {
+    writeFileSync(requestOf(work), "")
+    while (!(yield* Effect.scoped(ProcessLock.tryHold(placeOf(work))))) yield* Effect.sleep(interval)
+    rmSync(requestOf(work), { force: true })
+  })
+  const askToStop = Effect.fnUntraced(function* (id: SessionID) {
+    if (!main?.file || !existsSync(placeOf(""))) return
+    const isWork = new RegExp(`^${Hash.fast(id)}\\.\\w+$`)
+    const others = readdirSync(placeOf("")).filter((name) => isWork.test(name) && !own.has(name))
+    yield* Effect.forEach(others, end, { concurrency: "unbounded", discard: true })
+  })
+  return {
+    tryHold,
+    hold,
+    heedStops,
+    // Whoever asked may go away.
+    askToStop: (id) => Effect.interruptible(Effect.ignoreCause(askToStop(id), { log: true })),
+  } satisfies SessionLock
 }, Effect.orDie)

@@ -50,8 +50,7 @@ export const layer = Layer.effect(
     const events = yield* EventV2Bridge.Service
     const jobs = yield* BackgroundJob.Service
     const status = yield* SessionStatus.Service
-    const scope = yield* Effect.scope
-    const { askToStop, hold, stopAsked, tryHold } = yield* SessionLock.make((yield* Database.Service).db)
+    const { askToStop, heedStops, hold, tryHold } = yield* SessionLock.make((yield* Database.Service).db)
     const state = yield* InstanceState.make(
       () =>
         Effect.gen(function* () {
@@ -113,27 +112,23 @@ export const layer = Layer.effect(
       yield* endCompanions(sessionID)
     })
 
-    /** People may see the session through another engine, and stop it there. */
-    const heedStops = (sessionID: SessionID) =>
-      stopAsked(sessionID).pipe(Effect.andThen(Effect.forkIn(stopHere(sessionID), scope)), Effect.forkScoped)
-
     /** When another engine has answered meanwhile, the work finds nothing left to do. */
     const alone = <E>(sessionID: SessionID, work: Work<E>) =>
       Effect.gen(function* () {
+        yield* heedStops(sessionID, stopHere(sessionID))
         if (!(yield* tryHold(sessionID))) {
           // Only what is busy can be stopped where people see the session.
           yield* status.set(sessionID, { type: "busy" })
           yield* hold(sessionID)
         }
-        yield* heedStops(sessionID)
         return yield* work
       }).pipe(Effect.scoped) as Work<never>
 
     /** A command that waited for another engine couldn't be stopped. */
     const atOnce = <E>(sessionID: SessionID, work: Work<E>) =>
       Effect.gen(function* () {
+        yield* heedStops(sessionID, stopHere(sessionID))
         if (!(yield* tryHold(sessionID))) return yield* new BusyError({ sessionID })
-        yield* heedStops(sessionID)
         return yield* work
       }).pipe(Effect.scoped) as Work<never>
 
@@ -142,9 +137,8 @@ export const layer = Layer.effect(
         const isOurs = (yield* known(sessionID))?.isBusy()
         if (isOurs || !(yield* Effect.scoped(tryHold(sessionID)))) return yield* new BusyError({ sessionID })
       }),
-      // The others are asked first. Later, the request could reach a prompt that follows the stop.
       cancel: Effect.fn("SessionRunState.cancel")((sessionID) =>
-        Effect.andThen(Effect.ignoreCause(askToStop(sessionID), { log: true }), stopHere(sessionID)),
+        Effect.all([askToStop(sessionID), stopHere(sessionID)], { concurrency: "unbounded", discard: true }),
       ),
       ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* (sessionID, onInterrupt, work) {
         const runner = yield* runnerOf(sessionID)

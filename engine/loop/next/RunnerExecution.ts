@@ -30,7 +30,7 @@ export const layer = Layer.effect(
     const events = yield* EventV2.Service
     const locations = yield* LocationServiceMap.Service
     const store = yield* SessionStore.Service
-    const { hold } = yield* SessionLock.make((yield* Database.Service).db)
+    const { askToStop, heedStops, hold } = yield* SessionLock.make((yield* Database.Service).db)
 
     /** Whoever sent the prompt has had an answer long ago, and hears of it this way only. */
     const tell = Effect.fnUntraced(function* (sessionID: SessionID, cause: Cause.Cause<unknown>) {
@@ -45,8 +45,9 @@ export const layer = Layer.effect(
      * Another engine that works on the session takes up the prompts from here as well. What it leaves, because it was about
      * to end or has been killed, is done here.
      */
-    const drain = (sessionID: SessionID, wanted: boolean) =>
+    const drain = (sessionID: SessionID, wanted: boolean): Effect.Effect<void, unknown> =>
       Effect.gen(function* () {
+        yield* heedStops(sessionID, interrupt(sessionID))
         const wasFree = yield* hold(sessionID)
         const session = yield* store.get(sessionID)
         if (!session) return yield* Effect.die(new Error(`Session not found: ${sessionID}`))
@@ -90,7 +91,13 @@ export const layer = Layer.effect(
     )
     for (const listen of [endWithSession, followSession])
       yield* Effect.asVoid(Effect.acquireRelease(listen, (stop) => stop))
-    return SessionExecution.Service.of({ active, interrupt, resume: run, wake })
+    return SessionExecution.Service.of({
+      active,
+      interrupt: (sessionID) =>
+        Effect.all([askToStop(sessionID), interrupt(sessionID)], { concurrency: "unbounded", discard: true }),
+      resume: run,
+      wake,
+    })
   }),
 )
 

@@ -153,7 +153,7 @@ export class SessionGroup extends HttpApiGroup.make("server.session")
       ),
     ),
     HttpApiEndpoint.post("session.interrupt", `${one}/interrupt`, { params, error }).annotateMerge(
-      named("v2.session.interrupt", "Interrupt session execution", "Interrupt the run that this server owns, if any."),
+      named("v2.session.interrupt", "Interrupt session execution", "End the work on a session and wait for its end."),
     ),
     HttpApiEndpoint.get("session.message", `${one}/message/:messageID`, {
       params: { ...params, messageID: SessionMessage.ID },
