@@ -142,6 +142,40 @@ layer(LayerNode.compile(Ripgrep.node), { excludeTestServices: true })("ripgrep",
       }),
     )
 
+    const long = `é${"x".repeat(5e6)}`
+    const row = "12345678 needle\n"
+    const large = [
+      [
+        "rows",
+        row.repeat(3e5),
+        [
+          [1, 0, 9],
+          [2, 16, 9],
+          [3, 32, 9],
+        ],
+      ],
+      [
+        "an endless line",
+        `a\n${long}needle${long}needle\nneedle`,
+        [
+          [2, 2, 5e6 + 2],
+          [3, 1e7 + 19, 0],
+        ],
+      ],
+      ["letters with zeros", Buffer.from(`\uFEFF${long}\nneedle`, "utf16le"), [[2, 5e6 + 3, 0]]],
+      ["a picture", Buffer.from(`\0${long}\nneedle`), []],
+    ] as const
+    it.effect.each(large)("large files with %s", ([, content, expected]) =>
+      Effect.gen(function* () {
+        const { root: cwd } = yield* folderWith({ "a/b.txt": content, "c.md": content })
+        const found = yield* Ripgrep.use.grep({ cwd, pattern: "needle", limit: 3, include: "*.txt" })
+        assert.deepStrictEqual(
+          found.map(({ entry, line, offset, submatches }) => [entry.path, line, offset, submatches[0]?.start]),
+          expected.map((place) => ["a/b.txt", ...place]),
+        )
+      }),
+    )
+
     it.effect("keeps long lines short", () =>
       Effect.gen(function* () {
         const { root: cwd } = yield* folderWith({ a: lineOf(5000), b: "needle ".repeat(150) })

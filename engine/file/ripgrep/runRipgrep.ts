@@ -17,6 +17,8 @@ export interface Request<Row> {
   /** Hears of each row as it arrives. */
   readonly onItem?: ((row: Row) => void) | undefined
   readonly signal?: AbortSignal | undefined
+  /** What is searched in place of files. */
+  readonly stdin?: Stream.Stream<Uint8Array> | undefined
 }
 
 export interface Found<Row> {
@@ -37,8 +39,8 @@ const asRipgrepError = (cause: unknown) =>
   cause instanceof RipgrepError ? cause : new RipgrepError({ message: "ripgrep execution failed", cause })
 
 const search = Effect.fnUntraced(function* <Row>({ binary, programs }: Services, request: Request<Row>) {
-  const { cwd, args, limit, parse, onItem } = request
-  const command = ChildProcess.make(yield* binary.filepath, args, { cwd, stdin: "ignore" })
+  const { cwd, args, limit, parse, onItem, stdin = "ignore" } = request
+  const command = ChildProcess.make(yield* binary.filepath, args, { cwd, stdin })
   const handle = yield* programs.spawn(command)
   const errors = yield* Effect.forkScoped(collectBytes(handle.stderr, ERROR_BYTES))
 
