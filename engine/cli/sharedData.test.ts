@@ -1,6 +1,6 @@
 /** People may have several engines open on the same conversations, such as a window and a terminal. */
 import { setTimeout as pause } from "node:timers/promises"
-import { expect, it } from "vitest"
+import { expect, it, onTestFinished } from "vitest"
 import { always, asks, silence } from "../testing/answers.ts"
 import type { Conversation } from "../testing/conversation.ts"
 import { openSharedData } from "./testing/sharedData.ts"
@@ -12,8 +12,11 @@ type Engine = Awaited<ReturnType<Shared["start"]>>
 const generations = {
   first: {
     create: (engine: Engine) => engine.ask("POST /session", {}),
-    say: (engine: Engine, id: string, text: string) =>
-      engine.ask(`POST /session/${id}/prompt_async`, { parts: [{ type: "text", text }] }),
+    say: async (engine: Engine, id: string, text: string) => {
+      await engine.ask(`POST /session/${id}/prompt_async`, { parts: [{ type: "text", text }] })
+      const said = async () => JSON.stringify((await engine.ask(`GET /session/${id}/message`)).body)
+      await expect.poll(said, { timeout: 20_000 }).toContain(text)
+    },
     stop: (engine: Engine, id: string) => engine.ask(`POST /session/${id}/abort`),
   },
   next: {
@@ -28,10 +31,12 @@ const generations = {
 }
 
 it("a stop ends the work on a session in every engine, and what is said next is answered", async () => {
-  await using shared = await openSharedData([
+  const shared = await openSharedData([
     [asks("long"), ["Once upon", silence()]],
     [always, "Here I am."],
   ])
+  // A test that is over its time leaves engines behind otherwise.
+  onTestFinished(() => shared[Symbol.asyncDispose]())
   const engines = await Promise.all([shared.start(), shared.start()])
   const [works, waits] = engines
   for (const [name, { create, say, stop }] of Object.entries(generations))

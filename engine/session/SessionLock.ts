@@ -49,6 +49,7 @@ export const make = Effect.fnUntraced(function* (db: QueryBuilder) {
 
   /** Each work has a lock of its own: a request can't reach what follows it, and a killed engine keeps nobody waiting. */
   const heedStops = Effect.fnUntraced(function* (id: SessionID, stop: Effect.Effect<void>) {
+    if (!main?.file) return
     const work = `${Hash.fast(id)}.${randomBytes(8).toString("hex")}`
     own.add(work)
     yield* Effect.addFinalizer(() => Effect.sync(() => own.delete(work)))
