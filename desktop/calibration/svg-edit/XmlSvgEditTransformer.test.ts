@@ -319,6 +319,47 @@ it("lets the data of charts and tables follow, or gives them up for the drawing"
   expect(apply(chart, { type: "move", elementId: "chart", dx: 1, dy: 1 })).toContain("replace-with")
 })
 
+it("draws a bar as long as its new number says, and none out of the chart", () => {
+  const charts = {
+    standing:
+      '<rect x="0" y="60" width="30" height="40"/><text id="n" x="15" y="55">20</text>' +
+      '<rect x="50" y="20" width="30" height="80"/><text x="65" y="15">40</text>',
+    lying:
+      '<rect x="10" y="0" width="40" height="30"/><text id="n" x="55" y="20">20</text>' +
+      '<rect x="10" y="50" width="80" height="30"/><text x="95" y="70">40</text>',
+  }
+  const data = { type: "column", categories: ["2024", "2025"], series: [{ name: "Trips", values: [20, 40] }] }
+  const places = (drawing: string, value: string) => {
+    const content = `<g data-pptx-replace-with="chart"><metadata>${JSON.stringify(data)}</metadata>${drawing}</g>`
+    const svg = apply(content, { type: "set-text", elementId: "n", value })
+    return [...svg.matchAll(/<(?:rect|text) [^>]*>/g)].map(([element]) =>
+      element.match(/(?<=")[\d.]+(?=")/g)!.map(Number),
+    )
+  }
+  const { standing, lying } = charts
+  expect(places(standing, "30")).toEqual([
+    [0, 40, 30, 60],
+    [15, 35],
+    [50, 20, 30, 80],
+    [65, 15],
+  ])
+  expect(places(standing, "80")).toEqual([
+    [0, 20, 30, 80],
+    [15, 15],
+    [50, 60, 30, 40],
+    [65, 55],
+  ])
+  expect(places(lying, "30")).toEqual([
+    [10, 0, 60, 30],
+    [75, 20],
+    [10, 50, 80, 30],
+    [95, 70],
+  ])
+  // The numbers along an axis would no longer be true.
+  const withScale = `${standing}<text x="1" y="20">100</text>`
+  expect(places(withScale, "80")[0]).toEqual([0, 60, 30, 40])
+})
+
 it("moves, layers and deletes a chart or table as a whole, which keeps its data", () => {
   const step = { type: "move", dx: 1, dy: 2 } as const
   for (const [content, elementId] of [

@@ -4,6 +4,7 @@
  */
 import type { Element } from "@xmldom/xmldom"
 import { childrenOf, withDescendants } from "../../runtime/svg/SvgDocument.ts"
+import { type DrawnChart, followNumber } from "./chartBars.ts"
 import { typedText } from "./paragraphs.ts"
 
 const mark = "data-pptx-replace-with"
@@ -76,6 +77,20 @@ const findPlace = (places: readonly Place[], texts: readonly Element[], changed:
   return matching[drawn.indexOf(changed)]
 }
 
+const drawnChart = (group: Element, data: Json, texts: readonly Element[]): DrawnChart => {
+  const numbers = listed(data["series"])
+    .flatMap(({ values }) => placesIn(values))
+    .flatMap(({ value }) => (typeof value === "number" ? [value] : []))
+  const names = placesIn(data["categories"])
+  const told = texts.flatMap((element) => {
+    const text = plain(typedText(element))
+    const number = names.some(shows(text)) ? undefined : numberIn(text)
+    return number === undefined ? [] : [[element, number] as const]
+  })
+  const labels = new Map(told.filter(([, number]) => numbers.includes(number)))
+  return { group, numbers, labels, hasScale: labels.size < told.length }
+}
+
 const dataOf = (group: Element) => {
   const holder = childrenOf(group).find(({ localName }) => localName === "metadata")
   try {
@@ -93,6 +108,7 @@ export const followText = (group: Element, changed: Element, next: string): void
   const place = found && findPlace(placesOf(found.data), texts, changed)
   const value = typeof place?.value === "number" ? numberIn(next) : next
   if (!found || !place || value === undefined) return keepDrawing(group)
+  if (typeof value === "number") followNumber(drawnChart(group, found.data, texts), changed, value)
   place.write(value)
   found.holder.textContent = JSON.stringify(found.data)
 }

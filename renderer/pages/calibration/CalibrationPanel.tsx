@@ -11,6 +11,8 @@ import type { CalibrationView } from "./CalibrationView.ts"
 interface CalibrationPanelProps extends CalibrationView {
   readonly thinking: AgentThinkingSignal | undefined
   readonly preserveText: boolean
+  /** Leads back to the selected element, and tells whether it is on the slide. */
+  readonly onReturn: () => boolean
 }
 
 /** From the next step down to the values of the selected element, which stay in view while the rest scrolls. */
@@ -33,7 +35,12 @@ export function CalibrationPanel(props: CalibrationPanelProps) {
         <CalibrationProposalPanel {...props} disabled={disabled()} />
         <CalibrationHistoryPanel {...props} disabled={disabled()} />
       </div>
-      <section class={["panel__section panel__adjust", { panel__line: !element() }]}>
+      <section
+        class={["panel__section panel__adjust", { panel__line: !element() }]}
+        onKeyDown={(event) => {
+          if (event.key === "Escape" && props.onReturn()) event.preventDefault()
+        }}
+      >
         <h2>{props.t("calibration.quickAdjust")}</h2>
         <Show when={props.workspace.editing} fallback={<p>{props.t(missingEditor())}</p>}>
           {(editing) => (

@@ -1,5 +1,6 @@
 import { cleanup, fireEvent, screen, within } from "@solidjs/testing-library"
 import { beforeEach, expect, it, vi } from "vitest"
+import type { VanteloWorkspaces } from "../../bridge/VanteloBridge.ts"
 import { type ExampleCalibrationState, exampleCalibrationStates } from "../../testing/exampleCalibrationStates.ts"
 import { button, later, openPage, press, see, settled, t } from "../../testing/openPage.tsx"
 import { createAgentThinkingTracker } from "../shared/AgentThinkingTracker.ts"
@@ -12,14 +13,14 @@ const members = ["executeCalibration", "startCalibrationTask", "startExportPrese
 
 const refusal = <const Code extends string>(code: Code) => ({ schemaVersion: 1, ok: false, error: { code } }) as const
 
-type Refusal = ReturnType<typeof refusal<"DISK_FULL" | "WORKSPACE_QUERY_FAILED">>
+type Answer = Awaited<ReturnType<VanteloWorkspaces["loadCalibration"]>>
 
 const onOpenSettings = vi.fn()
 
 const open = (
   calibration?: keyof ReturnType<typeof exampleCalibrationStates> | ExampleCalibrationState,
   preserveText = false,
-  firstAnswers: readonly Refusal[] = [],
+  firstAnswers: readonly Answer[] = [],
 ) =>
   openPage(
     (api) => {
@@ -380,7 +381,7 @@ it("keeps what is selected while the keyboard passes other elements on its way t
   expect(textField().value).toBe(words)
 })
 
-it("leads from a selected text to its words, with a double click or the key that has selected it", async () => {
+it("leads from a selected text to its words, with a double click or the key that has selected it, and back", async () => {
   open()
   await selectTitle()
   const title = screen.getAllByRole("button", { name: t("calibration.element.text") })[0]!
@@ -388,6 +389,8 @@ it("leads from a selected text to its words, with a double click or the key that
     title.focus()
     ask(title)
     expect(document.activeElement).toBe(textField())
+    fireEvent.keyDown(textField(), { key: "Escape" })
+    expect([document.activeElement, title.getAttribute("aria-pressed")]).toEqual([title, "true"])
   }
 })
 
@@ -636,6 +639,40 @@ it("keeps the words of a request until its proposal is accepted", async () => {
   expect(instruction().value).toBe("")
   // What is decided leaves the room to the export below it.
   expect((await see(t("calibration.proposal.status.ACCEPTED"))).closest("details")?.open).toBe(false)
+})
+
+it("offers the agent as soon as it is ready", async () => {
+  const missing = structuredClone(await open().vanteloWorkspaces.loadCalibration({ projectId: "project-00" }))
+  cleanup()
+  if (!missing.ok) throw new Error("The example has no deck")
+  const { pages, capabilities } = missing.data.workspace
+  const unavailable = { available: false, reason: "AGENT_RUNTIME_UNAVAILABLE" } as const
+  for (const each of pages) each.capabilities.localAi = unavailable
+  capabilities.deckAi = unavailable
+  vi.useFakeTimers({ toFake: ["setInterval"] })
+  open(undefined, false, [missing, missing])
+  await see(t("calibration.ai.unavailable"))
+  await settled()
+  vi.advanceTimersByTime(3000)
+  await settled()
+  expect(screen.queryByText(t("calibration.ai.unavailable"))).toBeNull()
+})
+
+it("waits with an empty label of a chart for the next number, until its field is left", async () => {
+  const chart = structuredClone(await open().vanteloWorkspaces.loadCalibration({ projectId: "project-00" }))
+  cleanup()
+  if (!chart.ok) throw new Error("The example has no deck")
+  for (const element of chart.data.workspace.editing!.document.elements) element.partOf = 1
+  const api = open(undefined, false, [chart, chart])
+  await selectTitle()
+  await type("")
+  await wait(400)
+  expect(commands(api)).toEqual([])
+  await type("12")
+  await type(" ")
+  fireEvent.blur(textField())
+  await wait(400)
+  expect(commands(api)).toEqual([{ kind: "TEXT", value: "" }])
 })
 
 it("says before it is accepted that a proposal would replace what its user has written on the slide since", async () => {

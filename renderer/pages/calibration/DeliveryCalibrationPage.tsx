@@ -131,7 +131,15 @@ function CalibrationLayout(props: CalibrationLayoutProps) {
           </Show>
         </div>
       </section>
-      <CalibrationPanel {...props} thinking={props.thinking.signal()} />
+      <CalibrationPanel
+        {...props}
+        thinking={props.thinking.signal()}
+        onReturn={() => {
+          const element = stage.querySelector<HTMLElement>(".target[aria-pressed=true]")
+          element?.focus()
+          return element !== null
+        }}
+      />
     </div>
   )
 }

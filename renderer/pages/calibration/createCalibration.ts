@@ -2,6 +2,7 @@ import { createMemo, createSignal, onSettled } from "solid-js"
 import type { DeliveryCalibrationWorkspace, DeliveryReadiness } from "@vantelo/contracts/calibration"
 import type { EditableSvgElement } from "@vantelo/contracts/slideEditing"
 import { createActions } from "../shared/createActions.ts"
+import { createTimer } from "../shared/createTimer.ts"
 import type { DeliveryCalibrationUiService } from "../shared/deliveryCalibrationUiService.ts"
 import { exportObstacle } from "../shared/exportObstacle.ts"
 import { isGivenUp } from "./calibrationTexts.ts"
@@ -25,6 +26,7 @@ type HistoryCommand = "UNDO_DRAFT" | "REDO_DRAFT" | "RETRY_DRAFT_SAVE"
 export type ExportVersionAction = "open" | "reveal" | "saveAs"
 
 const activityPause = 800
+const AGENT_LOOK_MS = 3000
 
 const finalEvidence = ({ evidence }: DeliveryCalibrationWorkspace) =>
   evidence.find(({ category, current }) => category === "FINAL_QUALITY" && current)
@@ -101,6 +103,15 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   const followActivity = () => {
     if (!disposed) activityTimer = setTimeout(() => void pollActivity(), activityPause)
   }
+
+  /** Whoever comes back to their deck is here before the agent is ready, and nothing else would tell of it. */
+  const lookForAgent = () => {
+    const deckAi = record.current()?.capabilities.deckAi
+    const isMissing = deckAi?.available === false && deckAi.reason === "AGENT_RUNTIME_UNAVAILABLE"
+    if (!isMissing || record.isUnsafe() || edits.unconfirmed()) return
+    void record.refresh().catch((error: unknown) => console.error("calibration reload failed", error))
+  }
+  createTimer(AGENT_LOOK_MS, lookForAgent)
 
   const load = async () => {
     select(undefined)
