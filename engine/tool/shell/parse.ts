@@ -1,11 +1,21 @@
 /** Reads command lines as the shells do. The grammars are loaded with the first line. */
 import { createRequire } from "node:module"
+import { setFlagsFromString } from "node:v8"
 import { Effect } from "effect"
 import type { Parser } from "web-tree-sitter"
 
 const require = createRequire(import.meta.url)
 
+/**
+ * The grammars run as they are first compiled. Optimising their huge functions takes seconds of the processor and 400 MB
+ * that the process keeps, and lines are read no faster.
+ */
+const keepFirstCode = () => {
+  for (const flag of ["--no-wasm-tier-up", "--no-wasm-dynamic-tiering"]) setFlagsFromString(flag)
+}
+
 const load = async () => {
+  keepFirstCode()
   const { Language, Parser } = await import("web-tree-sitter")
   await Parser.init()
   const parserOf = async (grammar: string) => {

@@ -1,0 +1,23 @@
+import { execFileSync } from "node:child_process"
+import { expect, it } from "vitest"
+
+const program = `
+  import { setTimeout as pause } from "node:timers/promises"
+  import { Effect } from "effect"
+  import { parse } from ${JSON.stringify(import.meta.resolve("./parse.ts"))}
+  const line = "for f in *.txt; do cat $f | grep -v a > /tmp/$f || true; done"
+  for (let count = 0; count < 400; count++) await Effect.runPromise(Effect.scoped(parse(line, false)))
+  // What was begun meanwhile goes on in the background.
+  let before
+  do {
+    before = process.cpuUsage()
+    await pause(500)
+  } while (process.cpuUsage(before).user > 50_000)
+  console.log(process.resourceUsage().maxRSS)
+`
+
+it("an engine that reads many command lines stays small", () => {
+  const args = ["--input-type=module", "--eval", program]
+  const kilobytes = Number(execFileSync(process.execPath, args, { cwd: import.meta.dirname, encoding: "utf8" }))
+  expect(kilobytes).toBeLessThan(200_000)
+})
