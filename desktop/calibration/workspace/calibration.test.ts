@@ -558,6 +558,17 @@ it("keeps what is done of a deck when the model is paid no more, and goes on wit
   expect(asked.slice(3).toSorted()).toEqual(["three", "two"])
 })
 
+it("keeps what another window has written meanwhile when the whole deck is to go back", async () => {
+  using test = await open(agent(({ editableElements: [title] }) => writes(`${title?.text}!`)))
+  await test.acceptForDeck("louder")
+  await test.write("by hand", 1)
+  const { draft } = await test.step("UNDO_DRAFT", 2)
+  expect([draft.pageId, draft.canUndo]).toEqual([test.on(1).pageId, true])
+  await test.step("UNDO_DRAFT", 1)
+  await test.step("UNDO_DRAFT", 2)
+  expect(test.deckWords()).toEqual(["one", "two", "three"])
+})
+
 it.each(["before anybody has looked", "after a look"])(
   "brings back no edit in the place of the agent's accepted work, %s",
   async (when) => {

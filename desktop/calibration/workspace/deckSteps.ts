@@ -37,12 +37,11 @@ interface Options extends RestoreOptions {
 export const takeStep = async (options: Options, direction: "undo" | "redo", command: PageCommand): Promise<void> => {
   const { edits, history, histories, versions } = options
   const { projectId, pageId } = command
-  const own = histories.of(projectId, pageId)
-  const version = await versions.loadCurrentVersion(projectId)
-  const isEdited = version && (await versions.loadDrafts(version)).length > 0
+  const own = histories.of(projectId, pageId)?.[direction === "undo" ? "canUndo" : "canRedo"]
   const target = deckStepsOf((await history.load(projectId)).versions)[direction]
-  if (isEdited || own?.[direction === "undo" ? "canUndo" : "canRedo"] || target === undefined) {
-    return edits[direction](command)
-  }
+  if (own || target === undefined) return edits[direction](command)
+  const version = await versions.loadCurrentVersion(projectId)
+  // Another window has edited a slide since. That isn't lost: the answer offers to undo it first.
+  if (version && (await versions.loadDrafts(version)).length > 0) return
   await restoreVersion(options, { ...command, restoreVersionId: target }, `${direction}:${target}`)
 }
