@@ -1,4 +1,5 @@
 import type { CommandOf } from "@vantelo/contracts/calibrationCommands"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
 import { isChanged, type StoredProposal } from "../stores/CalibrationProposal.ts"
 import type { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
@@ -11,6 +12,8 @@ interface Options {
   readonly proposals: SqliteCalibrationProposalPersistence
   readonly local: LocalCalibrationProposalService
   readonly deck: DeckCalibrationProposalService
+  /** Gives the pages back that another program has changed. */
+  readonly settle: (project: ProjectSnapshot) => Promise<void>
   /** Keeps the user's own draft of a page among the steps to undo, before the proposal takes its place. */
   readonly rememberDraft: (projectId: string, pageId: string) => Promise<void>
   /** What the user has edited meanwhile comes before the proposal, and isn't undone with it. */
@@ -27,13 +30,14 @@ export class ProposalDecisions {
   }
 
   async accept({ projectId, proposalId }: CommandOf<"ACCEPT_PROPOSAL">): Promise<void> {
-    const { projects, proposals, local, deck, rememberDraft, checkpointOthers, forgetSteps } = this.#options
+    const { projects, proposals, local, deck, settle, rememberDraft, checkpointOthers, forgetSteps } = this.#options
     const proposal = await proposals.loadProposal(projectId, proposalId)
     const pageIds = proposal?.pages.filter(isChanged).map(({ slideId }) => slideId) ?? []
     if (isForDeck(proposal)) {
-      const { projectPath } = await requireActiveProject(projects, projectId)
+      const project = await requireActiveProject(projects, projectId)
+      await settle(project)
       await checkpointOthers(projectId, pageIds)
-      const { status } = await deck.accept(proposalId, projectId, projectPath)
+      const { status } = await deck.accept(proposalId, projectId, project.projectPath)
       if (status === "ACCEPTED") for (const pageId of pageIds) forgetSteps(projectId, pageId)
       return
     }

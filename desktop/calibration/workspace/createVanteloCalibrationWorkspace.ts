@@ -123,6 +123,7 @@ export const createVanteloCalibrationWorkspace = (dependencies: CalibrationDepen
     proposals,
     local,
     deck,
+    settle,
     rememberDraft: (...page) => edits.rememberDraft(...page),
     checkpointOthers: (...pages) => edits.checkpointOthers(...pages),
     forgetSteps: (...page) => histories.forget(...page),

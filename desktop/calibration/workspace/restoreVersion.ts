@@ -1,4 +1,5 @@
 import type { CommandOf } from "@vantelo/contracts/calibrationCommands"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
 import { requireCurrent } from "../stores/CalibrationVersion.ts"
 import type { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
@@ -12,16 +13,20 @@ export interface RestoreOptions {
   readonly versionService: CalibrationVersionService
   readonly slides: LocalSlideEditingPersistence
   readonly histories: EditHistories
+  /** Keeps what another program has made of the pages, before they are replaced. */
+  readonly settle: (project: ProjectSnapshot) => Promise<void>
 }
 
 /** Gives every page of the deck back as it was in an earlier version. */
 export const restoreVersion = async (
-  { projects, versions, versionService, slides, histories }: RestoreOptions,
+  { projects, versions, versionService, slides, histories, settle }: RestoreOptions,
   { projectId, calibrationVersionId, restoreVersionId }: Omit<CommandOf<"RESTORE_VERSION">, "type">,
   intent?: string,
 ): Promise<void> => {
-  const { projectPath } = await requireActiveProject(projects, projectId)
+  const project = await requireActiveProject(projects, projectId)
+  const { projectPath } = project
   await requireCurrent(versions, projectId, calibrationVersionId)
+  await settle(project)
   const deck = (await slides.loadIndex(projectId))?.slides ?? []
   if (deck.length === 0) throw new Error("Calibration restore page roster is unavailable")
   const pages = deck.map(({ slide }) => ({ slideId: slide.id, sourcePath: slide.svgSourcePath }))
