@@ -106,14 +106,20 @@ export const findVersion = finder("AND id = ?")
 export const findCurrentVersion = finder("AND is_current = 1")
 export const findBaseline = finder("AND source = 'BASELINE'")
 
-/** All versions from the oldest on, damaged ones included. */
-export const listVersions = (database: ProductDatabase, projectId: string): CalibrationVersion[] => {
-  const pagesOf = pages.pagesByOwner(database, projectId)
+/** All versions from the oldest on, damaged ones included. The pages of those that are known aren't read again. */
+export const listVersions = (
+  database: ProductDatabase,
+  projectId: string,
+  known: readonly CalibrationVersion[] = [],
+): CalibrationVersion[] => {
+  const knownPages = new Map(known.map(({ id, slides }) => [id, slides]))
+  const pagesOf =
+    known.length === 0 ? pages.pagesByOwner(database, projectId) : (id: string) => pages.pagesOf(database, id)
   const rows = database.prepare("SELECT * FROM calibration_versions WHERE project_id = ? ORDER BY sequence")
   return rows
     .all(projectId)
     .map(versionTable.fromRow)
-    .map((version) => ({ ...version, slides: pagesOf(version.id) }))
+    .map((version) => ({ ...version, slides: knownPages.get(version.id) ?? pagesOf(version.id) }))
 }
 
 interface VersionReader {

@@ -26,7 +26,7 @@ const stamp = `SELECT
 /** A deck that was edited for long has thousands of records, and every answer needs them. */
 export class SqliteCalibrationHistoryPersistence {
   readonly #database: ProductDatabase
-  #latest: { readonly key: string; readonly history: CalibrationHistory } | undefined
+  #latest: { readonly key: string; readonly projectId: string; readonly history: CalibrationHistory } | undefined
 
   constructor(database: ProductDatabase) {
     this.#database = database
@@ -36,16 +36,17 @@ export class SqliteCalibrationHistoryPersistence {
     requireFilled({ "Project ID": projectId })
     return readTogether(this.#database, () => {
       const key = JSON.stringify([projectId, this.#database.prepare(stamp).get(projectId)])
-      if (this.#latest?.key !== key) this.#latest = { key, history: this.#read(projectId) }
+      if (this.#latest?.key !== key) this.#latest = { key, projectId, history: this.#read(projectId) }
       return this.#latest.history
     })
   }
 
   #read(projectId: string): CalibrationHistory {
+    const known = this.#latest?.projectId === projectId ? this.#latest.history.versions : []
     const rowsOf = (table: string, time: string) =>
       this.#database.prepare(`SELECT * FROM ${table} WHERE project_id = ? ORDER BY ${time}`).all(projectId)
     return {
-      versions: listVersions(this.#database, projectId),
+      versions: listVersions(this.#database, projectId, known),
       proposals: listProposals(this.#database, projectId),
       evidence: rowsOf("check_evidence", "checked_at").map(evidenceTable.fromRow),
       warningAcceptances: rowsOf("warning_acceptances", "accepted_at").map(acceptanceTable.fromRow),
