@@ -185,6 +185,7 @@ class Roundtrip(unittest.TestCase):
             ((("12 %", BOLD), (" more ships", "")), "9 % fewer cars", (("9 %", BOLD), (" fewer cars", ""))),
             ((("File", link), (" (from last year)", "")), "Our plans", (("Our plans", ""),)),
             ((("We own ", ""), ("ships", BOLD)), "Nobody sells trucks", (("Nobody sells trucks", ""),)),
+            ((("Ports", BOLD), (" an", ""), ("d ships", "")), "Nobody sells", (("Nobody sells", ""),)),
             ((("收入：", BOLD), ("增长很快", "")), "成本：下降", (("成本：", BOLD), ("下降", ""))),
         ):
             with self.subTest(text):

@@ -11,6 +11,8 @@ from .text_edit import Line, lines_of, origins
 LINE_HEIGHT = 1.2
 CLOSER = 1.1
 """Many designs set their lines a little closer than usual."""
+LIKELY = 0.4
+"""Letters are hardly narrower or wider than reckoned by a larger share."""
 SCALES = (1.0, 0.925, 0.85, 0.775, 0.7, 0.625, 0.55, 0.475, 0.4, 0.325, 0.25)
 """In these steps office programs make texts smaller."""
 UPRIGHT = ("vert", "vert270", "eaVert", "mongolianVert", "wordArtVert", "wordArtVertRtl")
@@ -65,7 +67,10 @@ def growth(thing: SlideObject, texts: Sequence[str], room: Room) -> tuple[float,
     old = lines_of(thing.text)
     sizes, widths = _measured(old, texts, thing.text.scale)
     _, before = _measured(old, [line.text for line in old], thing.text.scale)
-    wider = 0.0 if room.wraps else max(widths) - max(before)
+    left, _, right, _ = thing.text.margins
+    # A frame that fits its text tells how wide the letters really are.
+    true = (thing.frame.box.width - left - right) / (max(before) or 1.0)
+    wider = 0.0 if room.wraps else (max(widths) - max(before)) * (true if abs(true - 1) < LIKELY else 1)
     return wider, LINE_HEIGHT * sum(sizes) / len(sizes) * max(0, room.rows(widths) - room.rows(before))
 
 
