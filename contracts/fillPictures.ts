@@ -19,6 +19,8 @@ export const fillSlideLookSchema = z.strictObject({
       /** The names of its fonts, the preferred one first. */
       fonts: z.array(z.string()),
       isBold: z.boolean(),
+      /** Whether lines are broken that are too wide. Older projects don't tell. */
+      wraps: z.boolean().default(true),
       align: place,
       anchor: place,
     }),

@@ -145,6 +145,7 @@ function Place(props: {
       data-fonts={props.look?.fonts.map((font) => JSON.stringify(font)).join()}
       data-weight={props.look && (props.look.isBold ? 700 : 400)}
       data-align={props.look?.align}
+      data-unbroken={marked(props.look?.wraps === false)}
       data-anchor={props.look?.anchor}
     >
       {props.children}

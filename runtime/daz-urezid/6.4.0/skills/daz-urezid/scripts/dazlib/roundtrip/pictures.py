@@ -94,6 +94,7 @@ def _text_look(thing: SlideObject) -> dict[str, Any]:
         "color": f"#{run.color.rgb}" if run.color else "#000000",
         "fonts": list(dict.fromkeys(filter(None, (run.latin, run.east_asian)))),
         "isBold": run.bold,
+        "wraps": thing.text.wraps,
         "align": {"ctr": "center", "r": "end"}.get(most.align, "start"),
         "anchor": {"ctr": "center", "b": "end"}.get(thing.text.anchor, "start"),
     }
