@@ -41,6 +41,8 @@ export interface BrowserOptions {
   readonly debuggingPort: number | undefined
   /** The window that it opens as it starts. */
   readonly first: FirstWindow | undefined
+  /** The way to everything outside of this machine. */
+  readonly proxy: string
 }
 
 export interface BrowserExit {
@@ -60,7 +62,7 @@ export class Browser {
   constructor(options: BrowserOptions) {
     mkdirSync(options.profile, { recursive: true, mode: 0o700 })
     removeForeignLock(options.profile)
-    settleProfile(options.profile)
+    settleProfile(options.profile, options.first?.place)
     this.#process = spawn(findBrowser(), launchArguments(options), {
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
       detached: ownProcessGroup,
@@ -103,7 +105,7 @@ const removeForeignLock = (profile: string) => {
 }
 
 const launchArguments = (
-  { windowClass, profile, headless, debuggingPort, first }: BrowserOptions,
+  { windowClass, profile, headless, debuggingPort, first, proxy }: BrowserOptions,
   languages = systemLanguages(),
 ) => [
   ...quiet,
@@ -111,6 +113,7 @@ const launchArguments = (
   "--remote-debugging-pipe",
   "--enable-unsafe-extension-debugging",
   `--user-data-dir=${profile}`,
+  `--proxy-server=${proxy}`,
   `--class=${windowClass}`,
   ...(languages.length > 0 ? [`--accept-lang=${languages.join()}`] : []),
   ...(headless ? ["--headless"] : []),

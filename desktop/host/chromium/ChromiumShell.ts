@@ -8,6 +8,7 @@ import { Browser, type BrowserExit, type BrowserOptions } from "./Browser.ts"
 import { ChannelRegistry } from "./ChannelRegistry.ts"
 import { ChromiumWindows, type WindowsEvents } from "./ChromiumWindows.ts"
 import { Companion } from "./Companion.ts"
+import { DeadEnd } from "./DeadEnd.ts"
 import { quietly } from "./DevTools.ts"
 import { FirstWindow } from "./FirstWindow.ts"
 import { NetworkTrace } from "./NetworkTrace.ts"
@@ -17,7 +18,7 @@ import { ParcelOffice } from "./ParcelOffice.ts"
 import type { RunningBrowser } from "./RunningBrowser.ts"
 import { Targets } from "./Targets.ts"
 
-export interface ShellOptions extends Omit<BrowserOptions, "first"> {
+export interface ShellOptions extends Omit<BrowserOptions, "first" | "proxy"> {
   readonly permissions: readonly PagePermission[]
 }
 
@@ -44,6 +45,7 @@ export class ChromiumShell implements Shell {
   readonly pages = new PageServer()
   readonly networkLog = new NetworkTrace(async () => (await this.running()).devTools.browser)
   readonly #parcels = new ParcelOffice()
+  readonly #outside = new DeadEnd()
   readonly #options: ShellOptions
   readonly #events: ShellEvents
   #browser: Browser | undefined
@@ -87,6 +89,7 @@ export class ChromiumShell implements Shell {
     await this.#browser.stop()
     this.pages.close()
     this.#parcels.close()
+    this.#outside.close()
   }
 
   versions(): Readonly<Record<string, string>> {
@@ -96,8 +99,8 @@ export class ChromiumShell implements Shell {
 
   async #run({ showsWindow = false }: StartOptions = {}): Promise<RunningBrowser> {
     const name = this.#options.windowClass.toLowerCase().replaceAll(/[^a-z\d]+/g, "-")
-    const first = showsWindow ? new FirstWindow(await this.pages.silentAddress(name)) : undefined
-    const browser = new Browser({ ...this.#options, first })
+    const first = showsWindow ? new FirstWindow(name) : undefined
+    const browser = new Browser({ ...this.#options, first, proxy: await this.#outside.address() })
     this.#browser = browser
     const { devTools } = browser
     const targets = new Targets(devTools.browser)

@@ -13,7 +13,7 @@ const startingBrowser = () => {
   const sent: string[] = []
   commands.on("data", (command: Buffer) => sent.push(command.toString()))
   const devTools = new DevTools(commands, answers)
-  const first = new FirstWindow("http://localhost:1/name")
+  const first = new FirstWindow("name")
   first.expect(new Targets(devTools.browser))
   const tell = (method: string, params: object) => answers.write(`${JSON.stringify({ method, params })}\0`)
   const open = () => tell("Target.targetCreated", { targetInfo: { targetId, type: "page", url: first.address } })

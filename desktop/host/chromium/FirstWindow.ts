@@ -2,6 +2,7 @@ import { setTimeout as pause } from "node:timers/promises"
 import type { Bounds } from "../port/HostWindow.ts"
 import type { Frame } from "./Companion.ts"
 import { type DevTools, type DevToolsSession, quietly } from "./DevTools.ts"
+import { windowOrigin } from "./pageAddress.ts"
 import type { Target, Targets } from "./Targets.ts"
 
 export interface OpenedWindow {
@@ -19,17 +20,22 @@ const pagePatience = 2_000
 
 /**
  * The empty window that the browser opens while it starts, long before it could open another one. Who asks first for a
- * window gets this one. It waits for an address that never answers: a page would have a process of its own, and the
- * application's would have to start the next.
+ * window gets this one. It waits for an address that never answers, because a page would only delay the application's.
  */
 export class FirstWindow {
-  /** Also the name under which the browser remembers the window's place. */
   readonly address: string
   readonly #page = Promise.withResolvers<void>()
   #opened: Promise<Target> | undefined
 
-  constructor(address: string) {
-    this.address = address
+  /** `name` is that of the application. */
+  constructor(name: string) {
+    this.address = `${windowOrigin}/${name}`
+  }
+
+  /** Under which the browser remembers where the window was. */
+  get place(): string {
+    const { host, pathname } = new URL(this.address)
+    return `${host}_${pathname}`
   }
 
   get launchArguments(): readonly string[] {

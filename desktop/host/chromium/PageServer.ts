@@ -9,9 +9,6 @@ import { hostPage, isPage, pageOrigin, toPageAddress } from "./pageAddress.ts"
 /** The network log leaves out what this one says. */
 const secretHeader = "authorization"
 
-/** Leads here too, but the host's own requests name the number. */
-const silentHost = "localhost"
-
 /** The windows whose pages ask. */
 export interface AskingWindows {
   /** Resolves when this frame can take a page. */
@@ -41,15 +38,6 @@ export class PageServer implements Pages {
     new Request(pageOrigin)
   }
 
-  /**
-   * An address with this name on which nothing ever answers. Its host has no dot, or the browser would not find again
-   * where it has noted the window's place.
-   */
-  async silentAddress(name: string): Promise<string> {
-    const { port } = new URL(await this.#server.address())
-    return `http://${silentHost}:${port}/${name}`
-  }
-
   /** Takes over the requests to the pages' address, and those for other pages. */
   async intercept(browser: DevToolsSession, windows: AskingWindows): Promise<void> {
     const address = await this.#server.address()
@@ -76,7 +64,6 @@ export class PageServer implements Pages {
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    if (isSilent(request)) return
     try {
       if (request.headers[secretHeader] !== this.#secret) response.writeHead(403).end()
       else await this.#servePage(request, response)
@@ -95,8 +82,6 @@ export class PageServer implements Pages {
     else response.end()
   }
 }
-
-const isSilent = ({ headers: { host = "" } }: IncomingMessage) => host.split(":")[0] === silentHost
 
 const pageRequest = ({ url, method, headers }: IncomingMessage): Request => {
   const own = Object.entries(headers).filter(([name]) => name !== secretHeader)

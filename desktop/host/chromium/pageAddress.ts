@@ -8,6 +8,12 @@ export const pageOrigin = "https://renderer.qz.invalid"
 /** An empty page for the host's own needs, which has nothing to do with the application's. */
 export const hostPage = "https://host.qz.invalid/"
 
+/**
+ * Where the first window waits until its page is there. It is of the same site as the page, so both have one process,
+ * which starts with the window.
+ */
+export const windowOrigin = "https://window.qz.invalid"
+
 const scheme = "qz://renderer"
 
 export const toBrowserAddress = (url: string): string =>

@@ -15,16 +15,26 @@ const wanted = {
   download: { prompt_for_download: true },
 } satisfies Preferences
 
-/** Settles in the browser's profile what no argument can settle. To be called while the browser doesn't run. */
-export const settleProfile = (profile: string): void => {
+/**
+ * Settles in the browser's profile what no argument can settle. To be called while the browser doesn't run. `place` is the
+ * name under which it remembers where the first window was.
+ */
+export const settleProfile = (profile: string, place?: string): void => {
   const folder = join(profile, "Default")
   const file = join(folder, "Preferences")
   const text = readIfThere(file)
   const present = parse(text ?? "")
-  const next = JSON.stringify(merged(present, wanted))
+  const next = JSON.stringify(merged(merged(present, wanted), place === undefined ? {} : placeToFind(present, place)))
   if (next === text) return
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   writeFileSync(file, next, { mode: 0o600 })
+}
+
+/** The browser takes each dot of the name for a step down when it writes, and none when it reads. */
+const placeToFind = (present: unknown, place: string): Preferences => {
+  const steps = ["browser", "app_window_placement", ...place.split(".")]
+  const noted = steps.reduce<unknown>((part, step) => (isRecord(part) ? part[step] : undefined), present)
+  return isRecord(noted) ? { browser: { app_window_placement: { [place]: noted } } } : {}
 }
 
 const isRecord = (value: unknown): value is Preferences =>
