@@ -2,7 +2,6 @@ import { application } from "../shell/application.ts"
 import type { BackgroundCli } from "../shell/background/startBackgroundCli.ts"
 import type { ServiceConnection } from "../shell/background/createBackgroundCliSupervisor.ts"
 import { type Engine, type EngineOptions, noteEngineSecret } from "./engineServer.ts"
-import { tellConnection } from "./tellConnection.ts"
 
 /** The engine as a service that outlives the application, and that the next start finds. */
 export const createBackgroundEngine = ({ logger, environment, onStarted }: EngineOptions): Engine => {
@@ -22,7 +21,7 @@ export const createBackgroundEngine = ({ logger, environment, onStarted }: Engin
   const moved = (next: ServiceConnection) => {
     noteEngineSecret(next.password)
     connection = Promise.resolve(next)
-    tellConnection(next)
+    void import("./tellConnection.ts").then(({ tellConnection }) => tellConnection(next))
   }
 
   const stop = async () => service?.stop()

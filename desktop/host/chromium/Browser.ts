@@ -25,7 +25,8 @@ const quiet = [
   "--disable-sync",
   // Or a page that is slow to refuse would be closed all the same.
   "--disable-hang-monitor",
-  "--disable-features=Translate,MediaRouter,AutofillServerCommunication,OptimizationHints",
+  // The last one would start a process for a second page at once with that of the first.
+  "--disable-features=Translate,MediaRouter,AutofillServerCommunication,OptimizationHints,SpareRendererForSitePerProcess",
   // The first page would wait for a process that only loads files of the application. Its name has this 2.
   "--enable-features=NetworkServiceInProcess2",
   "--hide-crash-restore-bubble",
