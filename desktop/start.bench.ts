@@ -2,16 +2,18 @@ import { mkdtempSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import type { Benchmark } from "../bench/Benchmark.ts"
-import { compare, showBlankPage } from "./host/host.bench.ts"
-import { RunningVantelo } from "./testing/RunningVantelo.ts"
+import { compare, showBlankPage, type Shown } from "./host/host.bench.ts"
+import { type RunOptions, RunningVantelo } from "./testing/RunningVantelo.ts"
 
 /** What the user waits for after `npm start`. The page's scripts hold its first frame back until it has loaded. */
-const showFirstWindow = async (home: string) => {
-  const vantelo = new RunningVantelo({ home })
-  await vantelo.started()
-  return async () => {
-    vantelo.process.kill("SIGTERM")
-    await vantelo.exited
+export const showFirstWindow = async (options: RunOptions): Promise<Shown> => {
+  const vantelo = new RunningVantelo(options)
+  return {
+    time: await vantelo.started(),
+    async end() {
+      vantelo.process.kill("SIGTERM")
+      await vantelo.exited
+    },
   }
 }
 
@@ -24,7 +26,7 @@ export const benchmarks: Benchmark[] = [
       const folder = mkdtempSync(join(tmpdir(), "start-bench-"))
       try {
         return await compare(
-          () => showFirstWindow(folder),
+          () => showFirstWindow({ home: folder }),
           () => showBlankPage(join(folder, "bare")),
         )
       } finally {

@@ -18,10 +18,11 @@ export const createBackgroundEngine = ({ logger, environment, onStarted }: Engin
     TESSARET_SERVER_CORS: application().host.pages.origin,
   })
 
-  const moved = (next: ServiceConnection) => {
+  const moved = async (next: ServiceConnection) => {
     noteEngineSecret(next.password)
     connection = Promise.resolve(next)
-    void import("./tellConnection.ts").then(({ tellConnection }) => tellConnection(next))
+    const { tellConnection } = await import("./tellConnection.ts")
+    tellConnection(next)
   }
 
   const stop = async () => service?.stop()

@@ -10,8 +10,14 @@ import { FixtureApplication } from "./fixture/FixtureApplication.ts"
 
 const runs = 5
 
+/** A window with its first frame, the time at which that was there, and how all of it ends. */
+export interface Shown {
+  readonly time: number
+  readonly end: () => Promise<void>
+}
+
 /** Starts the browser with an empty page and nothing else, until the page has drawn a frame. */
-export const showBlankPage = async (profile: string) => {
+export const showBlankPage = async (profile: string): Promise<Shown> => {
   const sandbox = process.getuid?.() === 0 ? ["--no-sandbox"] : []
   const values = ["--headless", "--remote-debugging-pipe", `--user-data-dir=${profile}`, ...sandbox, "about:blank"]
   const browser = spawn(findBrowser(), values, { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] })
@@ -26,28 +32,30 @@ export const showBlankPage = async (profile: string) => {
   const page = await devTools.attach(target.targetId)
   const frame = "new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))"
   await page.send("Runtime.evaluate", { expression: frame, awaitPromise: true })
-  return async () => {
-    const exited = new Promise((resolve) => browser.once("exit", resolve))
-    void devTools.browser.send("Browser.close").catch(() => undefined)
-    await exited
+  return {
+    time: Date.now(),
+    async end() {
+      const exited = new Promise((resolve) => browser.once("exit", resolve))
+      void devTools.browser.send("Browser.close").catch(() => undefined)
+      await exited
+    },
   }
 }
 
-const showWindow = async (folder: string) => {
+const showWindow = async (folder: string): Promise<Shown> => {
   const application = new FixtureApplication({ folder })
   await application.event("painted")
-  return () => application[Symbol.asyncDispose]()
+  return { time: Date.now(), end: () => application[Symbol.asyncDispose]() }
 }
 
-type Start = () => Promise<() => Promise<void>>
+type Start = () => Promise<Shown>
 
 /** The time of the start alone: what it started ends outside of it. */
 const startTime = async (start: Start) => {
-  const begin = performance.now()
-  const end = await start()
-  const time = performance.now() - begin
+  const begin = Date.now()
+  const { time, end } = await start()
   await end()
-  return time
+  return time - begin
 }
 
 const median = (times: readonly number[]) => times.toSorted((a, b) => a - b)[times.length >> 1] ?? 0

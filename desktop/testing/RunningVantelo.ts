@@ -74,7 +74,7 @@ export class RunningVantelo implements AsyncDisposable {
     for (const [name, content] of Object.entries(files)) {
       writeFileSync(join(this.userData, name), JSON.stringify(content))
     }
-    this.#earlierStarts = this.#starts()
+    this.#earlierStarts = this.#starts().length
     const [program, ...values] = launcher ? [launcher] : [process.execPath, join(sources, script)]
     this.process = spawn(program!, values, {
       env: {
@@ -95,9 +95,10 @@ export class RunningVantelo implements AsyncDisposable {
     }
   }
 
-  /** Resolves when the first window has loaded its page. */
-  async started(): Promise<void> {
-    await until(() => this.#starts() > this.#earlierStarts)
+  /** Resolves when the first window has loaded its page, with the time at which it had. */
+  async started(): Promise<number> {
+    const times = await until(() => this.#starts().length > this.#earlierStarts && this.#starts())
+    return Math.max(...times)
   }
 
   /** The pages of the windows, as soon as there are as many. */
@@ -177,8 +178,9 @@ export class RunningVantelo implements AsyncDisposable {
     return files.map((path) => this.file(path)).join("")
   }
 
-  #starts(): number {
-    return this.#logs("events.jsonl").split('"app.startup"').length
+  #starts(): readonly number[] {
+    const records = this.#logs("events.jsonl").matchAll(/^\{"occurredAt":"(.+?)".*"app\.startup"/gm)
+    return Array.from(records, ([, time = ""]) => Date.parse(time))
   }
 
   async #connect(): Promise<Browser | undefined> {
