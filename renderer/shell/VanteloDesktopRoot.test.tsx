@@ -1,11 +1,14 @@
 import { cleanup, fireEvent, screen, within } from "@solidjs/testing-library"
-import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest"
+import { afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest"
 import type { ExampleWorld } from "../testing/exampleBridge.ts"
 import { exampleDraft } from "../testing/exampleDraft.ts"
 import { exampleProject } from "../testing/exampleProjects.ts"
 import { exampleRuns } from "../testing/exampleRuns.ts"
 import { enter, later, openPage, press, reportMedia, see, settled, t } from "../testing/openPage.tsx"
 import { VanteloDesktopRoot } from "./VanteloDesktopRoot.tsx"
+import { loadLaterScreens } from "./laterScreens.ts"
+
+beforeAll(loadLaterScreens)
 
 const dark = "(prefers-color-scheme: dark)"
 const compact = "(max-width: 720px)"

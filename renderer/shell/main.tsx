@@ -1,6 +1,7 @@
 import { render } from "@solidjs/web"
 import "../styles/index.css"
 import { deliverDeepLinks } from "./deepLinks.ts"
+import { loadLaterScreens } from "./laterScreens.ts"
 import { applyStoredTheme } from "./theme.ts"
 import { followUpdater } from "./updater.ts"
 import { VanteloWindow } from "./VanteloWindow.tsx"
@@ -14,3 +15,5 @@ api.onMenuCommand(() => {})
 deliverDeepLinks(api)
 installWebviewZoom(api)
 render(() => <VanteloWindow />, document.getElementById("root")!)
+// The second of these comes after the first frame.
+requestAnimationFrame(() => requestAnimationFrame(() => void loadLaterScreens()))
