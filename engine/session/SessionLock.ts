@@ -52,7 +52,11 @@ export const make = Effect.fnUntraced(function* (db: QueryBuilder) {
     if (!main?.file) return
     const work = `${Hash.fast(id)}.${randomBytes(8).toString("hex")}`
     own.add(work)
-    yield* Effect.addFinalizer(() => Effect.sync(() => own.delete(work)))
+    const forget = Effect.sync(() => {
+      own.delete(work)
+      if (existsSync(requestOf(work))) rmSync(requestOf(work), { force: true })
+    })
+    yield* Effect.addFinalizer(() => forget)
     yield* take(work)
     const asked = Effect.gen(function* () {
       while (!existsSync(requestOf(work))) yield* Effect.sleep(interval)
