@@ -42,6 +42,12 @@ const desktop: Build = {
   config: `${bundles}/desktop.ts`,
   others: [bundles, "engine/client"],
 }
+const plugin: Build = {
+  folder: "plugin",
+  result: "plugin/dist/plugin.mjs",
+  config: `${bundles}/plugin.ts`,
+  others: [bundles, "desktop"],
+}
 /** The page on which the engine shows a session. */
 const sessionPage: Build = {
   folder: "renderer/session-ui/timeline/page",
@@ -103,6 +109,12 @@ export const buildSessionPage = (options?: BuildOptions) => build(sessionPage, o
 export const buildEngine = async (options?: BuildOptions) => {
   await build(engine, options)
   process.env["VANTELO_ENGINE"] = pathToFileURL(join(root, engine.result)).href
+}
+
+/** Has the engine load the agent's tools as one file, too, when it opens its first project. */
+export const buildPlugin = async (options?: BuildOptions) => {
+  await build(plugin, options)
+  process.env["VANTELO_PLUGIN"] = join(root, plugin.result)
 }
 
 /** The main process, loaded as one file for the same reason. */

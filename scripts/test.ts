@@ -2,7 +2,7 @@
  * The whole check: types, lint, format and every test, side by side. With words, only the tests whose path holds one.
  */
 import { checksWith } from "./check.ts"
-import { buildEngine, buildPages, buildSessionPage } from "./pages.ts"
+import { buildEngine, buildPages, buildPlugin, buildSessionPage } from "./pages.ts"
 import { prepareRun } from "./prepareRun.ts"
 import { run, runTogether, type Step } from "./step.ts"
 
@@ -27,7 +27,7 @@ const code: Step = { name: "code", command: ["vitest", "run", "--project", "!app
 const words = process.argv.slice(2)
 
 await prepareRun()
-await Promise.all([buildEngine(), buildPages(), buildSessionPage()])
+await Promise.all([buildEngine(), buildPlugin(), buildPages(), buildSessionPage()])
 const passed =
   words.length > 0
     ? await run({ name: "tests", command: ["vitest", "run", ...words] })

@@ -36,8 +36,10 @@ export const createAgentEnvironment = (
 const serverPlugin = (runtime: PresentationRuntime): ServerPluginOptions => {
   const { userData, packaged } = application()
   const { bundledDazUrezidRoot, dazUrezidVersion } = runtime
+  // The sources load several times slower than the one file that `npm start` makes of them.
+  const builtPlugin = process.env["VANTELO_PLUGIN"]
   return {
-    pluginBundlePath: join(root, "plugin", packaged ? "dist/plugin.mjs" : "main.ts"),
+    pluginBundlePath: packaged ? join(root, "plugin/dist/plugin.mjs") : builtPlugin || join(root, "plugin/main.ts"),
     skillParentPath: join(bundledDazUrezidRoot, dazUrezidVersion, "skills"),
     manifestPath: join(root, "runtime", "manifests", "daz-urezid.json"),
     // Where the skill pack is installed, which need not be the application's own folder.

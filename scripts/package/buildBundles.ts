@@ -2,7 +2,7 @@ import { dirname, join, relative } from "node:path"
 import { build } from "vite"
 import type { BundledRoom } from "../bundles/externalPackages.ts"
 import { oneFile } from "../bundles/oneFile.ts"
-import { buildEngine, buildPages, buildSessionPage, loadDesktop } from "../pages.ts"
+import { buildEngine, buildPages, buildPlugin, buildSessionPage, loadDesktop } from "../pages.ts"
 import { prepareRun } from "../prepareRun.ts"
 import { root } from "../step.ts"
 import { ownProcesses } from "./contents.ts"
@@ -21,12 +21,11 @@ const inPlace = (source: string, result: string): Bundle => ({ source, result, p
 const shared: readonly Bundle[] = [
   inPlace("desktop/main.ts", "desktop/dist/main.js"),
   inPlace("engine/index.ts", "engine/dist/engine.js"),
+  inPlace("plugin/main.ts", "plugin/dist/plugin.mjs"),
 ]
 
 const own: readonly Bundle[] = [
   inPlace("desktop/installed.ts", "desktop/dist/installed.js"),
-  // The engine is told of it by this name.
-  inPlace("plugin/main.ts", "plugin/dist/plugin.mjs"),
   ...ownProcesses.map((source) => ({
     source,
     result: source.replace("/", "/dist/processes/").replace(/\.ts$/, ".js"),
@@ -39,7 +38,7 @@ export const bundles: readonly Bundle[] = [...shared, ...own]
 /** Builds everything that an installed application runs, for every system at once. */
 export const buildBundles = async (): Promise<void> => {
   await prepareRun()
-  await Promise.all([buildEngine(), buildPages(), buildSessionPage(), loadDesktop()])
+  await Promise.all([buildEngine(), buildPlugin(), buildPages(), buildSessionPage(), loadDesktop()])
   for (const bundle of own) await buildOne(bundle)
 }
 
