@@ -2,6 +2,7 @@ import * as z from "zod"
 import { type EventChannel, channel } from "./channel.ts"
 import { naturalNumber, nonEmptyString, positiveInteger, text, timestampSchema } from "./conventions.ts"
 import { errorOf, failureOf, strictResponseOf } from "./envelope.ts"
+import { workObstacles } from "./workObstacles.ts"
 
 /** What an agent session does, for the workflows that run it and for the pages that watch it. */
 
@@ -33,7 +34,7 @@ export const agentSessionEventSchema = z.discriminatedUnion("type", [
     resources: z.array(z.string()),
   }),
   /** The model has failed, and the engine will ask it again. */
-  z.object({ type: z.literal("session.retrying"), ...inSession }),
+  z.object({ type: z.literal("session.retrying"), ...inSession, obstacle: z.enum(workObstacles) }),
   z.object({ type: z.literal("session.idle"), ...inSession }),
   z.object({ type: z.literal("session.compacted"), ...inSession }),
   z.object({
@@ -58,6 +59,8 @@ export const agentThinkingEventSchema = z.strictObject({
   phase: z.enum(["session", "waiting", "reasoning", "tool", "answering", "done", "failed"]),
   tool: engineText.optional(),
   progress: progress.optional(),
+  /** Why the model is waited for. */
+  obstacle: z.enum(workObstacles).optional(),
   /** All characters streamed so far. Pages pace themselves by it and never show it. */
   chars: naturalNumber.optional(),
   /** The end of the reasoning. */

@@ -52,12 +52,15 @@ describe("the engine's events", () => {
       ],
     ],
     [
-      "a model that fails is asked again",
+      "a model that fails is asked again, and why is told",
       [
         { type: "session.status", properties: { sessionID, status: { type: "busy" } } },
-        { type: "session.status", properties: { sessionID, status: { type: "retry", attempt: 1 } } },
+        {
+          type: "session.status",
+          properties: { sessionID, status: { type: "retry", attempt: 1, message: "Too Many Requests" } },
+        },
       ],
-      [{ type: "session.retrying", sessionId }],
+      [{ type: "session.retrying", sessionId, obstacle: "MODEL_RATE_LIMITED" }],
     ],
     [
       "what the product has no use for is left out",

@@ -1,4 +1,5 @@
 import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
+import type { WorkObstacle } from "@vantelo/contracts/workObstacles"
 import { INVALID_ARGUMENTS, NOT_YET, PAGE_COMPATIBILITY, VANTELO_SAVE_PAGE_TOOL } from "../tools/presentationTools.ts"
 
 type ToolFailure = Extract<AgentSessionEvent, { type: "tool.failed" }>
@@ -43,7 +44,7 @@ export const sessionFailureCode = ({ modelRefused, isUnpaid, error }: SessionFai
 }
 
 /** Why a model was given up that the engine had asked again and again. */
-export const modelFailureCode = (message = ""): string => {
+export const modelFailureCode = (message = ""): WorkObstacle => {
   if (outOfCredit.test(message)) return "MODEL_OUT_OF_CREDIT"
   return tooBusy.test(message) ? "MODEL_RATE_LIMITED" : "MODEL_NETWORK_ERROR"
 }

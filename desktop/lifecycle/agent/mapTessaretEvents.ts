@@ -1,5 +1,6 @@
 import { agentSessionEventSchema, type AgentSessionEvent } from "@vantelo/contracts/agentEvents"
 import * as z from "zod"
+import { modelFailureCode } from "./agentFailures.ts"
 
 /** Turns the engine's events into the product's own. What the product has no use for is left out. */
 
@@ -14,7 +15,10 @@ type PartTypes = Map<string, string>
 
 const inSession = z.object({ sessionID: name })
 
-const retryingSchema = z.object({ sessionID: name, status: z.object({ type: z.literal("retry") }) })
+const retryingSchema = z.object({
+  sessionID: name,
+  status: z.object({ type: z.literal("retry"), message: z.string().optional() }),
+})
 
 const deltaSchema = z.object({ sessionID: name, partID: z.string().optional(), field: z.string(), delta: z.string() })
 
@@ -103,7 +107,8 @@ const mappings: Readonly<Record<string, Mapping>> = {
   "session.compacted": plain("session.compacted"),
   "session.status": (properties) => {
     const { data } = retryingSchema.safeParse(properties)
-    return data && { type: "session.retrying", sessionId: data.sessionID }
+    if (!data) return undefined
+    return { type: "session.retrying", sessionId: data.sessionID, obstacle: modelFailureCode(data.status.message) }
   },
   "message.part.delta": mapTextDelta,
   "message.part.updated": mapPartUpdate,

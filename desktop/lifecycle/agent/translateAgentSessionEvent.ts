@@ -47,7 +47,7 @@ export const translateAgentSessionEvent = (
     case "session.created":
       return emit("session")
     case "session.retrying":
-      return emit("waiting")
+      return emit("waiting", {}, { obstacle: event.obstacle })
     case "text.delta": {
       const chars = state.chars + event.text.length
       return emit("answering", { chars, lastPushAt: now }, { chars })

@@ -30,11 +30,7 @@ export function CalibrationProposalPanel(props: CalibrationProposalPanelProps) {
       <p class="panel__text">{props.t("calibration.ai.description")}</p>
       <Show when={props.thinking}>
         {(signal) => (
-          <AgentThinking
-            active={running() && isAgentThinkingActive(signal())}
-            label={thinkingLine(signal(), props.t).label}
-            text={thinkingLine(signal(), props.t).text}
-          />
+          <AgentThinking active={running() && isAgentThinkingActive(signal())} {...thinkingLine(signal(), props.t)} />
         )}
       </Show>
       <Show when={running()}>

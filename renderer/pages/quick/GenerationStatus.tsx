@@ -74,11 +74,7 @@ export function GenerationStatus(props: GenerationStatusProps) {
         )}
       </Show>
       <Show when={props.running && props.thinking}>
-        <AgentThinking
-          active={isAgentThinkingVisible(props.thinking, props.running, props.busy)}
-          label={line().label}
-          text={line().text}
-        />
+        <AgentThinking active={isAgentThinkingVisible(props.thinking, props.running, props.busy)} {...line()} />
       </Show>
       <Show when={props.actionError}>
         {(text) => <Told tone="danger" title="quickGenerate.error.title" text={text()} t={props.t} />}

@@ -9,8 +9,9 @@ const windowLength = 72
 interface AgentThinkingProps {
   readonly active: boolean
   readonly label: string
-  /** The end of what the agent is thinking: it begins anywhere, so its start fades. */
   readonly text?: string | undefined
+  /** The text is the end of what the agent is thinking: it begins anywhere, so its start fades. All else is read whole. */
+  readonly isThought: boolean
 }
 
 /** One line that shows what the agent is doing, and fades when its turn is over. */
@@ -26,11 +27,16 @@ export function AgentThinking(props: AgentThinkingProps) {
   )
   return (
     <Show when={mounted()}>
-      <p class="thinking" data-fading={marked(!props.active)} aria-busy={flag(props.active)}>
+      <p
+        class="thinking"
+        data-thought={marked(props.isThought)}
+        data-fading={marked(!props.active)}
+        aria-busy={flag(props.active)}
+      >
         <b>{props.label}</b>
         <Show when={props.text}>
           {(text) => (
-            <span data-cut={marked(text().length >= windowLength)}>
+            <span data-cut={marked(props.isThought && text().length >= windowLength)}>
               <bdi>{text()}</bdi>
             </span>
           )}

@@ -4,7 +4,7 @@ import type { VanteloAgentThinking } from "../../bridge/VanteloBridge.ts"
 
 /** What the agent is doing right now. A preview holds the phase alone. */
 export type AgentThinkingSignal = Pick<AgentThinkingEvent, "phase"> &
-  Partial<Pick<AgentThinkingEvent, "at" | "tool" | "progress" | "text">>
+  Partial<Pick<AgentThinkingEvent, "at" | "tool" | "progress" | "text" | "obstacle">>
 
 export interface AgentThinkingTracker {
   /** Nothing before the first event or preview. */
@@ -23,9 +23,9 @@ interface AgentThinkingOptions {
 /** Follows the agent of one project for as long as the component lives that makes the tracker. */
 export const createAgentThinkingTracker = (options: AgentThinkingOptions): AgentThinkingTracker => {
   const [signal, setSignal] = createSignal<AgentThinkingSignal>()
-  const follow = ({ phase, at, tool, progress, text }: AgentThinkingEvent) => {
+  const follow = ({ phase, at, tool, progress, text, obstacle }: AgentThinkingEvent) => {
     const details = { at, ...(tool && { tool }), ...(progress && { progress }), ...(text !== undefined && { text }) }
-    setSignal({ phase, ...details })
+    setSignal({ phase, ...details, ...(obstacle && { obstacle }) })
   }
   onSettled(() => options.service?.subscribe(options.projectId, follow, () => options.onError?.()))
   return { signal, preview: (phase) => void setSignal({ phase }) }

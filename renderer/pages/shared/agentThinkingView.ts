@@ -1,3 +1,4 @@
+import type { WorkObstacle } from "@vantelo/contracts/workObstacles"
 import type { TranslationKey, VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import type { AgentThinkingSignal } from "./AgentThinkingTracker.ts"
 
@@ -15,10 +16,19 @@ interface ThinkingView {
   readonly text?: string
 }
 
-export const agentThinkingView = ({ phase, tool = "", text }: AgentThinkingSignal): ThinkingView => {
+/** Without another reason the model can't be reached. */
+const WAITING_TEXT_KEYS: Readonly<Partial<Record<WorkObstacle, TranslationKey>>> = {
+  MODEL_RATE_LIMITED: "agentThinking.waiting.busy",
+  MODEL_OUT_OF_CREDIT: "agentThinking.waiting.unpaid",
+}
+
+export const agentThinkingView = ({ phase, tool = "", text, obstacle }: AgentThinkingSignal): ThinkingView => {
   const textKey = Object.hasOwn(TOOL_TEXT_KEYS, tool) ? TOOL_TEXT_KEYS[tool] : undefined
   if (phase === "tool") return { labelKey: "agentThinking.executing", textKey: textKey ?? "agentThinking.tool.generic" }
-  if (phase === "waiting") return { labelKey: "agentThinking.waiting", textKey: "agentThinking.waiting.text" }
+  if (phase === "waiting") {
+    const reasonKey = obstacle && WAITING_TEXT_KEYS[obstacle]
+    return { labelKey: "agentThinking.waiting", textKey: reasonKey ?? "agentThinking.waiting.text" }
+  }
   if (phase === "session") return { labelKey: "agentThinking.session" }
   return { labelKey: "agentThinking.thinking", ...(text && { text }) }
 }
@@ -28,7 +38,7 @@ export const thinkingLine = (signal: AgentThinkingSignal | undefined, t: Vantelo
   const { labelKey, textKey, text } = signal
     ? agentThinkingView(signal)
     : { labelKey: "agentThinking.thinking" as const }
-  return { label: t(labelKey), text: text ?? (textKey && t(textKey)) }
+  return { label: t(labelKey), text: text ?? (textKey && t(textKey)), isThought: text !== undefined }
 }
 
 /** Whether the signal stands for a turn that is still going on. */
