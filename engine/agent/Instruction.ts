@@ -142,6 +142,19 @@ export const layer = Layer.effect(
       firstExisting(names.map((name) => absolute(directory, name))),
     )
 
+    /** Between a file and the instance's directory, the nearest first. */
+    const findAbove = Effect.fnUntraced(function* (filepath: string) {
+      const root = yield* InstanceState.directory
+      const found: Array<string> = []
+      let directory = dirname(absolute(filepath))
+      while (directory !== root && FSUtil.contains(root, directory)) {
+        const path = yield* find(directory)
+        if (path) found.push(path)
+        directory = dirname(directory)
+      }
+      return found
+    })
+
     /** Reads run side by side, so looking and taking are one. */
     const claim = (claimed: Map<MessageID, Set<string>>, messageID: MessageID, path: string) => {
       const taken = claimed.get(messageID) ?? new Set()
@@ -164,18 +177,16 @@ export const layer = Layer.effect(
       systemPaths,
       find,
       resolve: Effect.fn("Instruction.resolve")(function* (messages, filepath, messageID) {
-        const root = yield* InstanceState.directory
+        const paths = yield* findAbove(filepath)
+        // Most files have none of their own, and then it takes no look at those of the project.
+        if (paths.length === 0) return []
         const claimed = yield* InstanceState.get(claims)
         const known = new Set([absolute(filepath), ...(yield* systemPaths()), ...loaded(messages)])
         const found: Array<Resolved> = []
-        let directory = dirname(absolute(filepath))
-        while (directory !== root && FSUtil.contains(root, directory)) {
-          const path = yield* find(directory)
-          if (path && !known.has(path) && claim(claimed, messageID, path)) {
-            const content = yield* read(path)
-            if (content !== "") found.push({ filepath: path, content: textOf(path, content) })
-          }
-          directory = dirname(directory)
+        for (const path of paths) {
+          if (known.has(path) || !claim(claimed, messageID, path)) continue
+          const content = yield* read(path)
+          if (content !== "") found.push({ filepath: path, content: textOf(path, content) })
         }
         return found
       }),

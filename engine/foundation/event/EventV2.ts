@@ -158,7 +158,8 @@ export const layerWith = ({ beforeAggregateRead }: Options = {}) =>
         all: delivery.all,
         subscribe: ({ type }) => delivery.subscribe(type),
         listen: delivery.listen,
-        publish: Effect.fn("EventV2.publish")(function* (definition, data, options = {}) {
+        // An answer brings thousands of events, too many for a span each.
+        publish: Effect.fnUntraced(function* (definition, data, options = {}) {
           const { type } = definition
           const { id = Event.ID.create(), metadata, commit: hook } = options
           const location = options.location ?? (yield* currentLocation)
