@@ -29,17 +29,22 @@ export const adapterOf = (db: QueryBuilder, sessionID: SessionID, seq: number): 
       .where(and(inSession, eq(SessionMessageTable.type, type)))
       .orderBy(desc(SessionMessageTable.seq))
 
+  // A step changes its message a dozen times, which is why these two are texts.
   const replace = (message: SessionMessage.Message) => {
-    const { id, ...columns } = toRow(message)
+    const { id, type, data, time_created } = toRow(message)
     return Effect.orDie(
-      Effect.asVoid(
-        db
-          .update(SessionMessageTable)
-          .set({ ...columns, time_updated: Date.now() })
-          .where(and(eq(SessionMessageTable.id, id), inSession)),
+      db.run(
+        `UPDATE session_message SET type = ?, time_created = ?, time_updated = ?, data = ?
+          WHERE id = ? AND session_id = ?`,
+        [type, time_created, Date.now(), JSON.stringify(data), id, sessionID],
       ),
     )
   }
+  const assistantRow = (id: SessionMessage.ID) =>
+    db.get<{ readonly data: string }>(
+      "SELECT data FROM session_message WHERE id = ? AND session_id = ? AND type = 'assistant'",
+      [id, sessionID],
+    )
 
   return {
     getCurrentAssistant: Effect.fnUntraced(function* () {
@@ -48,11 +53,9 @@ export const adapterOf = (db: QueryBuilder, sessionID: SessionID, seq: number): 
       return message?.time.completed === undefined ? message : undefined
     }, Effect.orDie),
     getAssistant: Effect.fnUntraced(function* (id) {
-      const [row] = yield* db
-        .select()
-        .from(SessionMessageTable)
-        .where(and(eq(SessionMessageTable.id, id), inSession, eq(SessionMessageTable.type, "assistant")))
-      return row && ((yield* fromRow(row)) as SessionMessage.Assistant)
+      const row = yield* assistantRow(id)
+      if (!row) return undefined
+      return (yield* fromRow({ id, type: "assistant", data: JSON.parse(row.data) })) as SessionMessage.Assistant
     }, Effect.orDie),
     getCurrentShell: Effect.fnUntraced(function* (callID) {
       for (const row of yield* newest("shell")) {
