@@ -106,13 +106,20 @@ export class CalibrationReader {
     this.#options = options
   }
 
-  async read(projectId: string, asksEngine: boolean): Promise<CalibrationSource> {
+  /** Finds out whether the agent can help. A silent engine keeps nobody from editing by hand. */
+  async askEngine(projectId: string): Promise<void> {
+    const project = await requireActiveProject(this.#options.projects, projectId)
+    const isAvailable = await Promise.race([this.#askEngine(project), pause(enginePatience, false, { ref: false })])
+    this.#agents.set(projectId, isAvailable)
+  }
+
+  async read(projectId: string): Promise<CalibrationSource> {
     // Before all that it changes: when it has ended, everything else is as it left it.
     const run = await this.#options.workflows.loadLatestRun(projectId, ["calibration-local", "deck-calibration"])
     const { projects, versions, quality, exports, history, histories, evidence, slides } = this.#options
     const project = await requireActiveProject(projects, projectId)
     // The engine looks while the deck is read.
-    const agentAvailable = this.#isAgentAvailable(project)
+    const agentAvailable = this.#askEngine(project)
     const { deck, version } = await this.#readDeck(project)
     const checked = await quality.load(projectId)
     const delivered = await exports.load(projectId)
@@ -147,18 +154,11 @@ export class CalibrationReader {
       history: await history.load(projectId),
       exports: delivered.versions,
       focus: calibrationFocusSchema.safeParse(this.#options.focus.read(projectId)).data,
-      agentAvailable: asksEngine
-        ? await agentAvailable
-        : await ifThere(agentAvailable, this.#agents.get(projectId) ?? true),
+      agentAvailable: await ifThere(agentAvailable, this.#agents.get(projectId) ?? true),
       proposal,
       activity: run && workflowActivity(run, proposal),
       qualityAvailable: this.#options.qualityAvailable,
     }
-  }
-
-  /** A silent engine keeps nobody from editing by hand. */
-  #isAgentAvailable(project: ProjectSnapshot): Promise<boolean> {
-    return Promise.race([this.#askEngine(project), pause(enginePatience, false, { ref: false })])
   }
 
   /** An engine that has just stopped is soon there again, and can do what it could. */

@@ -76,8 +76,9 @@ type Handler<Type extends CalibrationCommand["type"]> = (command: CommandOf<Type
 
 /** Who reads and changes what the page shows. */
 export interface CalibrationSourcePort {
-  /** Waits for the engine only if that is asked; else its agent is taken to be as it was. */
-  readonly load: (projectId: string, asksEngine: boolean) => Promise<CalibrationSource | undefined>
+  /** Doesn't wait for the engine: its agent is taken to be as it was. */
+  readonly load: (projectId: string) => Promise<CalibrationSource | undefined>
+  readonly askEngine: (projectId: string) => Promise<void>
   readonly saveFocus: (projectId: string, focus: CalibrationFocus) => Promise<void>
   readonly commands: { readonly [Type in Exclude<CalibrationCommand["type"], "SET_FOCUS">]: Handler<Type> }
 }

@@ -40,7 +40,12 @@ export class DeliveryCalibrationService {
   async load(projectId: string, focus?: CalibrationFocus): Promise<Answer> {
     const isFirst = this.#opened !== projectId
     this.#opened = projectId
-    return this.#answer(await this.#read(projectId, focus, !isFirst), !isFirst)
+    return this.#answer(await this.#read(projectId, focus), !isFirst)
+  }
+
+  /** Whoever asks again about a deck also wants to know whether the agent can help, however long its engine takes to start. */
+  async prepareLoad(projectId: string): Promise<void> {
+    if (this.#opened === projectId) await this.#source.askEngine(projectId)
   }
 
   async execute(input: CalibrationCommand): Promise<Answer> {
@@ -80,9 +85,9 @@ export class DeliveryCalibrationService {
     return async () => deliveryCalibrationWorkspaceSchema.parse(await withPictures(view, source, isComplete))
   }
 
-  async #read(projectId: string, focus?: CalibrationFocus, asksEngine = false): Promise<Reading> {
+  async #read(projectId: string, focus?: CalibrationFocus): Promise<Reading> {
     if (projectId.trim() === "") throw new Error("Calibration Project ID is required")
-    const source = await this.#source.load(projectId, asksEngine)
+    const source = await this.#source.load(projectId)
     if (!source) throw new Error("Calibration Project was not found")
     requireRelations(consistency, source)
     return { source, view: calibrationView(source, focus) }

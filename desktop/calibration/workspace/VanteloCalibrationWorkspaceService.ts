@@ -44,6 +44,8 @@ export class VanteloCalibrationWorkspaceService {
   }
 
   async loadCalibration(projectId: string, focus?: CalibrationFocus): Promise<DeliveryCalibrationWorkspace> {
+    // Before its turn: edits don't wait for the engine.
+    await this.#model.prepareLoad(projectId)
     const answer = await inTurn(projectId, () => this.#model.load(projectId, focus))
     return answer()
   }

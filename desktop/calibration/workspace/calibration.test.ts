@@ -158,6 +158,15 @@ it.each([undefined, "draft"])("adds to an edit that couldn't be stored, on a pag
   expect(test.shown()).toBe(draft ?? "one")
 })
 
+it("stores edits while the engine is still starting", async () => {
+  const engine = Promise.withResolvers<boolean>()
+  using test = await open((database) => ({ ...agent(() => writes("new"))(database), hasTools: () => engine.promise }))
+  const complete = test.reload()
+  expect((await test.write("by hand")).draft.status).toBe("SAVED")
+  engine.resolve(false)
+  expect((await complete).capabilities.deckAi.available).toBe(false)
+})
+
 it("takes an edit that couldn't be stored into the version that another window makes", async () => {
   using test = await open()
   await test.write("draft")

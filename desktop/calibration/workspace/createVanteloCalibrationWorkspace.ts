@@ -130,7 +130,8 @@ export const createVanteloCalibrationWorkspace = (dependencies: CalibrationDepen
   })
   const tasks = new VanteloCalibrationTaskAdapter({ projects, versions, quality: qualityRunner, runs, recovery, id })
   const source: CalibrationSourcePort = {
-    load: (projectId, asksEngine) => reader.read(projectId, asksEngine),
+    load: (projectId) => reader.read(projectId),
+    askEngine: (projectId) => reader.askEngine(projectId),
     async saveFocus(projectId, next) {
       await requireActiveProject(projects, projectId)
       focus.write(projectId, next)
