@@ -1,6 +1,7 @@
 /** Whether a page may be changed so. Its user and the agent get the same answer. */
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { EditableSvgElement, SvgEditCommand } from "@vantelo/contracts/slideEditing"
+import { takesWordsAlong } from "@vantelo/contracts/takesWordsAlong"
 
 export interface PageRules {
   readonly isLocked: boolean
@@ -33,8 +34,5 @@ const changesWords = ({ type, elementId }: SvgEditCommand, elements: readonly Ed
   if (type === "set-text") return true
   if (type !== "delete") return false
   const deleted = elements.find(({ id }) => id === elementId)
-  // A chart goes with all of its labels.
-  return elements.some(
-    (each) => each.kind === "text" && (each === deleted || (each.partOf ?? 0) === (deleted?.partOf ?? Number.NaN)),
-  )
+  return deleted !== undefined && takesWordsAlong(deleted, elements)
 }

@@ -658,12 +658,27 @@ it("offers the agent as soon as it is ready", async () => {
   expect(screen.queryByText(t("calibration.ai.unavailable"))).toBeNull()
 })
 
-it("waits with an empty label of a chart for the next number, until its field is left", async () => {
-  const chart = structuredClone(await open().vanteloWorkspaces.loadCalibration({ projectId: "project-00" }))
+/** All that stands on the slide in view belongs to one chart. */
+const openChart = (known: Answer, preserveText: boolean) => {
   cleanup()
-  if (!chart.ok) throw new Error("The example has no deck")
-  for (const element of chart.data.workspace.editing!.document.elements) element.partOf = 1
-  const api = open(undefined, false, [chart, chart])
+  const answer = structuredClone(known)
+  const elements = answer.ok ? answer.data.workspace.editing!.document.elements : []
+  for (const element of elements) element.partOf = 1
+  return open(undefined, preserveText, [answer, answer])
+}
+
+it("deletes no bar of a chart whose words have to stay", async () => {
+  const api = openChart(await open().vanteloWorkspaces.loadCalibration({ projectId: "project-00" }), true)
+  fireEvent.click((await screen.findAllByRole("button", { name: t("calibration.element.shape") }))[0]!)
+  await settled()
+  expect(button(t("calibration.delete")).disabled).toBe(true)
+  fireEvent.keyDown(document.body, { key: "Delete" })
+  await wait(100)
+  expect(commands(api)).toEqual([])
+})
+
+it("waits with an empty label of a chart for the next number, until its field is left", async () => {
+  const api = openChart(await open().vanteloWorkspaces.loadCalibration({ projectId: "project-00" }), false)
   await selectTitle()
   await type("")
   await wait(400)
@@ -673,6 +688,18 @@ it("waits with an empty label of a chart for the next number, until its field is
   fireEvent.blur(textField())
   await wait(400)
   expect(commands(api)).toEqual([{ kind: "TEXT", value: "" }])
+})
+
+it("keeps a size that is being typed when the answer to the last one comes", async () => {
+  open()
+  const shape = (await screen.findAllByRole("button", { name: t("calibration.element.shape") }))[0]!
+  fireEvent.click(shape)
+  await settled()
+  const field = (side: string) => screen.getByLabelText<HTMLInputElement>(`${t("calibration.size")} ${side}`)
+  fireEvent.change(field("W"), { target: { value: "90" } })
+  fireEvent.input(field("H"), { target: { value: "35" } })
+  await wait(400)
+  expect([field("W").value, field("H").value]).toEqual(["90", "35"])
 })
 
 it("says before it is accepted that a proposal would replace what its user has written on the slide since", async () => {

@@ -1,6 +1,7 @@
 import { createMemo, createSignal, onSettled } from "solid-js"
 import type { DeliveryCalibrationWorkspace, DeliveryReadiness } from "@vantelo/contracts/calibration"
 import type { EditableSvgElement } from "@vantelo/contracts/slideEditing"
+import { takesWordsAlong } from "@vantelo/contracts/takesWordsAlong"
 import { createActions } from "../shared/createActions.ts"
 import { createTimer } from "../shared/createTimer.ts"
 import type { DeliveryCalibrationUiService } from "../shared/deliveryCalibrationUiService.ts"
@@ -57,7 +58,7 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   // Every target of a large table asks for it.
   const selectedElement = createMemo(() => edits.elements().find(({ id }) => id === selection()))
   const isPaper = (element: EditableSvgElement) => isBackground(element, record.workspace()!.editing!.document.canvas)
-  const canRemove = ({ kind }: EditableSvgElement) => !(preserveText && kind === "text")
+  const canRemove = (element: EditableSvgElement) => !(preserveText && takesWordsAlong(element, edits.elements()))
   /** What was typed just now isn't stored, although nothing has been sent yet. */
   const saveState = (): SaveState => {
     const state = record.saveState()
