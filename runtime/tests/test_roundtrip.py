@@ -185,6 +185,11 @@ class Roundtrip(unittest.TestCase):
             ((("12 %", BOLD), (" more ships", "")), "9 % fewer cars", (("9 %", BOLD), (" fewer cars", ""))),
             ((("File", link), (" (from last year)", "")), "Our plans", (("Our plans", ""),)),
             ((("We own ", ""), ("ships", BOLD)), "Nobody sells trucks", (("Nobody sells trucks", ""),)),
+            (
+                (("Install the ", ""), ("library", link), (" with us", "")),
+                "Get our library today",
+                (("Get our ", ""), ("library", link), (" today", "")),
+            ),
             ((("Ports", BOLD), (" an", ""), ("d ships", "")), "Nobody sells", (("Nobody sells", ""),)),
             ((("收入：", BOLD), ("增长很快", "")), "成本：下降", (("成本：", BOLD), ("下降", ""))),
         ):

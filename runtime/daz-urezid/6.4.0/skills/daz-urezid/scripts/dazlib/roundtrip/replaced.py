@@ -16,8 +16,16 @@ class Replaced(NamedTuple):
     text: str
 
 
-def replaced(old: str, new: str) -> Iterator[Replaced]:
-    """In their order, and by their places in the old line."""
+def replaced(old: str, new: str, links: Sequence[str] = ()) -> Iterator[Replaced]:
+    """In their order, and by their places in the old line. The words of `links` stay wherever they stand."""
+    for link in links:
+        if old.count(link) == new.count(link) == 1:
+            (before, behind), (added, last) = old.split(link), new.split(link)
+            yield from replaced(before, added, links)
+            place = len(before) + len(link)
+            for start, end, text in replaced(behind, last, links):
+                yield Replaced(place + start, place + end, text)
+            return
     at = 0
     for before, after in zip(_parts(old), _parts(new)) if _marks(old) == _marks(new) else [(old, new)]:
         words, others = _words(before), _words(after)
