@@ -1,3 +1,4 @@
+import type { CalibrationVersion } from "../stores/CalibrationVersion.ts"
 import type { DraftHistory } from "./CalibrationSource.ts"
 
 const mostSteps = 100
@@ -16,6 +17,8 @@ interface EditHistory {
 export class EditHistories {
   readonly #histories = new Map<string, EditHistory>()
   readonly #lastPages = new Map<string, string>()
+  /** The steps on the pages of versions from which the whole deck went back, as `keep` gives them. */
+  readonly #left = new Map<string, readonly (() => void)[]>()
 
   /** The text that the next edit changes: the page as it is stored, with the edits that couldn't be. */
   latestText(projectId: string, pageId: string, visible: string): string {
@@ -32,7 +35,22 @@ export class EditHistories {
   keep(projectId: string, pageId: string): () => void {
     const key = keyOf(projectId, pageId)
     const known = this.#histories.get(key)
-    return () => void (known ? this.#histories.set(key, known) : this.#histories.delete(key))
+    const isLast = this.#lastPages.get(projectId) === pageId
+    return () => {
+      if (known) this.#histories.set(key, known)
+      else this.#histories.delete(key)
+      if (isLast) this.#lastPages.set(projectId, pageId)
+    }
+  }
+
+  /** The whole deck goes back from this version, and may return to it. */
+  leave({ id, projectId, slides }: CalibrationVersion): void {
+    const steps = slides.map(({ slideId }) => this.keep(projectId, slideId))
+    this.#left.set(id, steps)
+  }
+
+  returnTo(versionId: string): void {
+    for (const takeUp of this.#left.get(versionId) ?? []) takeUp()
   }
 
   /** The page's draft holds the present text. */

@@ -581,6 +581,16 @@ it("accepts for the whole deck and goes back although another program has delete
   expect(test.deckWords()).toEqual(["one", "two", "three"])
 })
 
+it("brings back an edit that was undone before the whole deck went back", async () => {
+  using test = await open(agent(({ editableElements: [title] }) => writes(`${title?.text}!`)))
+  await test.acceptForDeck("louder")
+  await test.write("by hand", 1)
+  for (const step of ["UNDO_DRAFT", "UNDO_DRAFT", "REDO_DRAFT"] as const) await test.step(step, 1)
+  expect([test.shown(), test.workspace().draft.canRedo]).toEqual(["two!", true])
+  await test.step("REDO_DRAFT", 1)
+  expect(test.shown()).toBe("by hand")
+})
+
 it("keeps what another window has written meanwhile when the whole deck is to go back", async () => {
   using test = await open(agent(({ editableElements: [title] }) => writes(`${title?.text}!`)))
   await test.acceptForDeck("louder")

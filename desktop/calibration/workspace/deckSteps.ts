@@ -42,6 +42,8 @@ export const takeStep = async (options: Options, direction: "undo" | "redo", com
   if (own || target === undefined) return edits[direction](command)
   const version = await versions.loadCurrentVersion(projectId)
   // Another window has edited a slide since. That isn't lost: the answer offers to undo it first.
-  if (version && (await versions.loadDrafts(version)).length > 0) return
+  if (!version || (await versions.loadDrafts(version)).length > 0) return
+  if (direction === "undo") histories.leave(version)
   await restoreVersion(options, { ...command, restoreVersionId: target }, `${direction}:${target}`)
+  if (direction === "redo") histories.returnTo(target)
 }
