@@ -575,6 +575,7 @@ it("lets people cancel what the agent does, and decide about what it proposes", 
   expect(commands(running)).toEqual(["CANCEL_PROPOSAL"])
   const partial = open("proposalPartial")
   await see(t("calibration.proposal.status.PARTIAL"))
+  expect(screen.getAllByText(t("calibration.activity.page.completed"))).toHaveLength(6)
   await press(t("calibration.proposal.shrink"))
   const [{ command }] = vi.mocked(partial.vanteloWorkspaces.executeCalibration).mock.lastCall!
   expect(command.type === "SHRINK_PROPOSAL" && command.pageIds.length).toBe(6)
