@@ -223,7 +223,8 @@ it("promises another try only where one comes by itself", async () => {
   const failure = { ...retrying.workspace.workflow!.failure!, resumeAction: "RETRY_STEP" } as const
   open("retrying")
   await see(t("workflow.failure.MODEL_RATE_LIMITED"))
-  open({ workspace: { ...failed.workspace, workflow: { ...failed.workspace.workflow!, failure } } })
+  const workflow = { ...failed.workspace.workflow!, failure }
+  open({ workspace: { ...failed.workspace, workflow } })
   await see(t("workflow.givenUp.MODEL_RATE_LIMITED"))
 })
 
