@@ -55,6 +55,9 @@ export default defineConfig({
     include: ["**/*.test.{ts,tsx}"],
     exclude: ["node_modules/**"],
     css: true,
+    // Making a window and loading the pages into it takes longer than the tests.
+    isolate: false,
+    setupFiles: "testing/leaveNothing.ts",
     testTimeout: 30_000,
   },
 })

@@ -1,5 +1,8 @@
 import { expect, it } from "vitest"
+import { useOwnBody } from "../../testing/useOwnBody.ts"
 import { keepFocus } from "./keepFocus.ts"
+
+useOwnBody()
 
 const settle = () => new Promise((next) => setTimeout(next))
 

@@ -1,9 +1,11 @@
 import { beforeEach, expect, it } from "vitest"
+import { useOwnBody } from "../../testing/useOwnBody.ts"
 import { spriteInserter } from "./SvgSprite.ts"
 
 const symbols = () => [{ id: "icon-dot", viewBox: "0 0 20 20", body: '<circle r="4"/>' }]
 const sprites = () => document.querySelectorAll("#sprite")
 
+useOwnBody()
 beforeEach(() => document.body.replaceChildren(document.createElement("main")))
 
 it("brings a set's drawings into the document once, before everything else", () => {
