@@ -1,5 +1,5 @@
 import type { CalibrationEvidence, DeliveryConfirmation, WarningAcceptance } from "@vantelo/contracts/calibration"
-import type { ProductDatabase } from "../../storage/ProductDatabase.ts"
+import type { ProductDatabase, Row } from "../../storage/ProductDatabase.ts"
 import { readTogether } from "../../storage/transaction.ts"
 import { listProposals, type StoredProposal } from "./CalibrationProposal.ts"
 import { type CalibrationVersion, listVersions } from "./CalibrationVersion.ts"
@@ -42,13 +42,19 @@ export class SqliteCalibrationHistoryPersistence {
   }
 
   #read(projectId: string): CalibrationHistory {
-    const known = this.#latest?.projectId === projectId ? this.#latest.history.versions : []
+    const known = this.#latest?.projectId === projectId ? this.#latest.history : undefined
+    const knownEvidence = new Map(known?.evidence.map((found) => [found.id, found]))
+    // Each version has some for every page. Of what is stored only `current` changes.
+    const evidenceFrom = (row: Row) => {
+      const found = knownEvidence.get(String(row["id"]))
+      return found?.current === (row["current"] === 1) ? found : evidenceTable.fromRow(row)
+    }
     const rowsOf = (table: string, time: string) =>
       this.#database.prepare(`SELECT * FROM ${table} WHERE project_id = ? ORDER BY ${time}`).all(projectId)
     return {
-      versions: listVersions(this.#database, projectId, known),
+      versions: listVersions(this.#database, projectId, known?.versions),
       proposals: listProposals(this.#database, projectId),
-      evidence: rowsOf("check_evidence", "checked_at").map(evidenceTable.fromRow),
+      evidence: rowsOf("check_evidence", "checked_at").map(evidenceFrom),
       warningAcceptances: rowsOf("warning_acceptances", "accepted_at").map(acceptanceTable.fromRow),
       confirmations: rowsOf("delivery_confirmations", "confirmed_at").map(confirmationTable.fromRow),
     }
