@@ -102,7 +102,7 @@ export const createDirectEdits = (record: CalibrationRecord): DirectEdits => {
   const checkpointPages = async () => {
     await flush()
     const pages = record.current()?.pages.length ?? 0
-    // Accepting a proposal for the whole deck leaves a draft on every page.
+    // Other windows may have left drafts on other pages.
     for (let page = 0; page < pages && !record.isUnsafe(); page++) {
       if ((await checkpointPage()) !== "done") return
     }
