@@ -151,8 +151,11 @@ export function StandardWorkflowPage(props: StandardWorkflowPageProps) {
         await snapshot.reload()
         flush()
         const code = error instanceof Error ? error.message : ""
+        const after = snapshot.value()
+        // Documents that were read, without the question that should follow, look as if nobody had tried to ask it.
+        const isUnasked = (name === "parse" || name === "retry") && after?.confirmation.stage === "preparing"
         // The project may have moved on all the same: then its new state says more than a notice without a reason.
-        const isUntold = snapshot.failed() || snapshot.value()?.projectRevision === current.projectRevision
+        const isUntold = snapshot.failed() || after?.projectRevision === current.projectRevision || isUnasked
         if (code !== "WORK_STOPPED" && (isUntold || explainedFailure(code))) setSubmissionFailure(code)
         throw error
       }
