@@ -7,7 +7,7 @@ import { initializeOldLayoutEligibility } from "../shell/firstLaunch/oldLayout.t
 import { crashDumpFolder, initCrashReporter } from "../shell/logs/crashReporter.ts"
 import { initLogging } from "../shell/logs/initLogging.ts"
 import type { Logger } from "../shell/logs/runLog.ts"
-import { nativeLocale } from "../shell/texts/nativeT.ts"
+import { nativeLocale } from "../shell/texts/nativeLocale.ts"
 import { rendererPermissions } from "../shell/windows/rendererAddress.ts"
 import { APP_IDS, APP_NAMES, appVersion, CHANNEL, userDataFolder } from "./identity.ts"
 import { openOnboardingTestRoot } from "./onboardingTestRoot.ts"

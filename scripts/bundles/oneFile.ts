@@ -1,6 +1,6 @@
 import { readFileSync, renameSync, writeFileSync } from "node:fs"
 import { join, relative, sep } from "node:path"
-import type { Plugin, UserConfig } from "vite"
+import type { Plugin, Rolldown, UserConfig } from "vite"
 import { root as projectRoot } from "../step.ts"
 import { type BundledRoom, externalPackages } from "./externalPackages.ts"
 
@@ -10,25 +10,21 @@ export interface OneFileOptions {
   readonly input: string
   /** Its name in `dist/`. */
   readonly file: string
+  /** The name of a second one, without its ending, for everything that modules import later. */
+  readonly later?: string | undefined
   /** The folder in which it will run, if that is another one. */
   readonly place?: string | undefined
   readonly plugins?: readonly Plugin[]
 }
 
 /** Has Vite make one file of a room's modules, which Node loads several times faster than hundreds. */
-export const oneFile = ({ room, input, file, place, plugins = [] }: OneFileOptions): UserConfig => {
+export const oneFile = ({ room, input, file, later, place, plugins = [] }: OneFileOptions): UserConfig => {
   const root = join(projectRoot, room)
   const outDir = join(root, "dist")
-  const unfinished = `${file}.unfinished`
   return {
     root,
     publicDir: false,
-    plugins: [
-      ...plugins,
-      lateTls,
-      ownAddresses(place ?? outDir),
-      replaceAtOnce(join(outDir, unfinished), join(outDir, file)),
-    ],
+    plugins: [...plugins, lateTls, ownAddresses(place ?? outDir), replaceAtOnce(outDir)],
     resolve: { mainFields: ["module", "main"], dedupe: ["@ai-sdk/provider-utils"] },
     ssr: { noExternal: true, target: "node" },
     build: {
@@ -41,8 +37,9 @@ export const oneFile = ({ room, input, file, place, plugins = [] }: OneFileOptio
         external: [...externalPackages[room]],
         // Names stay, for the stacks in the log.
         output: {
-          entryFileNames: unfinished,
-          codeSplitting: false,
+          entryFileNames: file + unfinished,
+          chunkFileNames: `[name].js${unfinished}`,
+          codeSplitting: later !== undefined && onlyApart(later, join(root, input)),
           minify: { compress: false, mangle: { keepNames: true }, codegen: { removeWhitespace: true } },
         },
         checks: { ineffectiveDynamicImport: false },
@@ -94,20 +91,48 @@ const lateTls: Plugin = {
   },
 }
 
-/** A process that starts meanwhile loads the old file or the new one, never a part. */
-const replaceAtOnce = (unfinished: string, finished: string): Plugin => ({
+/** Leaves in the first file what its entry can't do without, however many modules import the rest. */
+const onlyApart = (name: string, entry: string): Rolldown.CodeSplittingOptions => {
+  const atOnce = new Set<string>()
+  const follow = (id: string, context: Rolldown.ChunkingContext) => {
+    if (atOnce.has(id)) return
+    atOnce.add(id)
+    for (const imported of context.getModuleInfo(id)?.importedIds ?? []) follow(imported, context)
+  }
+  const nameOf = (id: string, context: Rolldown.ChunkingContext) => {
+    follow(entry, context)
+    return atOnce.has(id) ? "entry" : name
+  }
+  return { includeDependenciesRecursively: false, groups: [{ name: nameOf }] }
+}
+
+const unfinished = ".unfinished"
+
+/** A process that starts meanwhile loads an old file or a new one, never a part. */
+const replaceAtOnce = (folder: string): Plugin => ({
   name: "replace-at-once",
-  writeBundle() {
-    writeFileSync(unfinished, inAscii(withLightHttp(readFileSync(unfinished, "utf8"))))
-    renameSync(unfinished, finished)
+  writeBundle(_, bundle) {
+    // The entry comes last, when what it imports is there.
+    for (const { fileName } of Object.values(bundle).toSorted((a, b) => Number(isEntry(a)) - Number(isEntry(b)))) {
+      const file = join(folder, fileName)
+      const code = readFileSync(file, "utf8").replaceAll(`.js${unfinished}`, ".js")
+      writeFileSync(file, inAscii(withLightModules(code)))
+      renameSync(file, file.slice(0, -unfinished.length))
+    }
   },
 })
 
-/** Whoever imports Node's HTTP module by its names loads a second client with it, which takes longer than all the rest. */
-const withLightHttp = (code: string) =>
+const isEntry = (output: Rolldown.OutputAsset | Rolldown.OutputChunk) => output.type === "chunk" && output.isEntry
+
+/**
+ * Whoever imports one of Node's modules by its names has all its names looked up, also those behind which it loads more:
+ * a second HTTP client, for one.
+ */
+const withLightModules = (code: string) =>
   code.replaceAll(
-    /\bimport\s*\{([^}]*)\}\s*from\s*"node:http"/g,
-    (_, names: string) => `const {${names.replaceAll(" as ", ": ")}} = process.getBuiltinModule("node:http")`,
+    /\bimport\s*\{([^}]*)\}\s*from\s*"(node:[\w/]+)"/g,
+    (_, names: string, module: string) =>
+      `const {${names.replaceAll(" as ", ": ")}} = process.getBuiltinModule("${module}")`,
   )
 
 /** A single other character would double the memory of the text, and the time to read it. */

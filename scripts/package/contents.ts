@@ -11,6 +11,7 @@ export const ownProcesses: readonly string[] = [
 /** Files and folders that are read while the application runs. Sources among them stay behind. */
 export const readFiles: readonly string[] = [
   "desktop/dist/bridge.js",
+  "desktop/dist/later.js",
   "desktop/host/chromium/companion",
   "desktop/host/chromium/page",
   "engine/dist/interface",

@@ -3,22 +3,18 @@ import {
   DESKTOP_NATIVE_KEYS,
   type DesktopNativeKey,
 } from "@vantelo/contracts/desktopNativeTexts"
-import type { DesktopNativeBundle, DesktopNativeLocale } from "./DesktopNativeBundle.ts"
+import type { DesktopNativeBundle } from "./DesktopNativeBundle.ts"
+import { setNativeLocale } from "./nativeLocale.ts"
 
 export type TextParameters = Readonly<Record<string, unknown>>
 
 let current: DesktopNativeBundle = { locale: "en", messages: DESKTOP_NATIVE_ENGLISH }
 
-/** The language in which pages have sent the texts, once they have. */
-let chosen: DesktopNativeLocale | undefined
-
-export const nativeLocale = (): DesktopNativeLocale | undefined => chosen
-
 /** Whether these texts differ from those so far, so that whatever shows them all the time has to be drawn anew. */
 export const setNativeTranslations = (next: DesktopNativeBundle): boolean => {
   const isSame =
     next.locale === current.locale && DESKTOP_NATIVE_KEYS.every((key) => next.messages[key] === current.messages[key])
-  chosen = next.locale
+  setNativeLocale(next.locale)
   if (!isSame) current = next
   return !isSame
 }
