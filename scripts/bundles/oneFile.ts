@@ -132,7 +132,8 @@ const withLightModules = (code: string) =>
   code.replaceAll(
     /\bimport\s*\{([^}]*)\}\s*from\s*"(node:[\w/]+)"/g,
     (_, names: string, module: string) =>
-      `const {${names.replaceAll(" as ", ": ")}} = process.getBuiltinModule("${module}")`,
+      // A bundled library may have a `process` of its own.
+      `const {${names.replaceAll(" as ", ": ")}} = globalThis.process.getBuiltinModule("${module}")`,
   )
 
 /** A single other character would double the memory of the text, and the time to read it. */
