@@ -125,7 +125,7 @@ describe.concurrent("a script", () => {
     "await tools.shop.silent({})",
   ])("that would never end is ended: %s", (code) =>
     Effect.gen(function* () {
-      const result = yield* run(code, { timeoutMs: 3000 })
+      const result = yield* run(code, { timeoutMs: 1500 })
       assert.isFalse(result.ok)
     }),
   )
