@@ -108,13 +108,10 @@ export class RunningVantelo implements AsyncDisposable {
       if (!this.#browser?.isConnected()) this.#browser = await this.#connect()
       const pages = this.#browser?.contexts().flatMap((context) => context.pages()) ?? []
       const own = pages.filter((page) => page.url().startsWith(pageOrigin))
-      return own.length === count && own
+      return own.length === count && (await areShown(own)) && own
     }
     const complaint = () => `No ${count} windows came. The application said:\n${this.#output}`
-    const found = await until(find, complaint, patience)
-    for (const page of found) page.context().setDefaultTimeout(patience)
-    await Promise.all(found.map((page) => page.waitForSelector("#root > *")))
-    return found
+    return await until(find, complaint, patience)
   }
 
   async page(): Promise<Page> {
@@ -191,6 +188,18 @@ export class RunningVantelo implements AsyncDisposable {
       // Not there yet, or left over from the last start.
       return undefined
     }
+  }
+}
+
+/** Those of an application that has just started again may still be its last ones. */
+const areShown = async (pages: readonly Page[]): Promise<boolean> => {
+  for (const page of pages) page.context().setDefaultTimeout(patience)
+  try {
+    await Promise.all(pages.map((page) => page.waitForSelector("#root > *")))
+    return true
+  } catch (error) {
+    if (/crashed|closed/.test(String(error))) return false
+    throw error
   }
 }
 
