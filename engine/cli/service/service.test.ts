@@ -2,6 +2,7 @@ import { execFile, spawn } from "node:child_process"
 import { once } from "node:events"
 import { readFileSync, writeFileSync } from "node:fs"
 import { createServer } from "node:http"
+import type { AddressInfo } from "node:net"
 import { join } from "node:path"
 import { promisify } from "node:util"
 import { expect, it, vi } from "vitest"
@@ -60,19 +61,24 @@ it.concurrent("one service runs for all who start it, and takes new settings whe
 
 it.concurrent("a record whose port and process id belong to others by now leads to a new service", async () => {
   await using engine = openProgram()
-  const old = await engine.run("service start")
+  await engine.run("service start")
   const record = readFileSync(engine.record, "utf8")
   process.kill(engine.pid(), "SIGKILL")
   await vi.waitFor(async () => expect(await engine.run("service status")).toBe("stopped"), 20_000)
   const heard: unknown[] = []
   const other = createServer((request, response) => response.end(`{ "request": ${heard.push(request.url)} }`))
-  await once(other.listen(Number(new URL(old).port), "127.0.0.1"), "listening")
+  // Not the service's own last port: another test's engine may have that by now.
+  await once(other.listen(0, "127.0.0.1"), "listening")
+  const taken = `http://127.0.0.1:${(other.address() as AddressInfo).port}`
   const bystander = spawn("sleep", ["60"])
   try {
-    writeFileSync(engine.record, JSON.stringify({ ...JSON.parse(record), pid: bystander.pid, build: "older" }))
+    writeFileSync(
+      engine.record,
+      JSON.stringify({ ...JSON.parse(record), url: taken, pid: bystander.pid, build: "older" }),
+    )
     expect(await engine.run("service status")).toBe("stopped")
     const url = await engine.run("service start")
-    expect(url).not.toBe(old)
+    expect(url).not.toBe(taken)
     expect(await engine.run("service status")).toBe(`running ${url}`)
     expect([heard, bystander.exitCode, bystander.signalCode]).toEqual([[], null, null])
   } finally {
