@@ -90,10 +90,10 @@ it.live("two logins share a port, and another program's port is an error", () =>
     yield* visit(one.port, "/callback?code=second&state=other")
     assert.strictEqual(yield* Fiber.join(login), "second")
 
+    // One that nobody has at either address.
+    const { port } = yield* Effect.scoped(CallbackListener.listen(expected))
     const foreign = createServer()
-    const port = yield* Effect.promise(
-      () => new Promise<number>((resolve) => foreign.listen(0, "::1", () => resolve((foreign.address() as any).port))),
-    )
+    yield* Effect.promise(() => new Promise<void>((resolve) => foreign.listen(port, "::1", resolve)))
     const error = yield* Effect.flip(CallbackListener.listen({ ...expected, port }))
     assert.include(error.message, `port ${port}`)
     assert.isTrue(yield* isFree(port))
