@@ -12,20 +12,10 @@ import { engineServices } from "../../app/testing/engineServices.ts"
 import { createTessaretClient } from "../../client/createTessaretClient.ts"
 import type { Replacement } from "../../foundation/service/LayerNode.ts"
 import type { Script } from "../../testing/answers.ts"
+import { scriptedConfig } from "../../testing/scriptedConfig.ts"
 import * as ScriptedModel from "../../testing/ScriptedModel.ts"
 import { type ListenOptions, makeServer } from "../Server.ts"
 import { serverServices } from "../serverServices.ts"
-
-const configFor = (baseURL: string) => ({
-  model: "acme/small",
-  provider: {
-    acme: {
-      npm: "@ai-sdk/openai-compatible",
-      options: { baseURL, apiKey: "key" },
-      models: { small: { tool_call: true, limit: { context: 100_000, output: 8000 } } },
-    },
-  },
-})
 
 type Variables = Readonly<Record<string, string>>
 
@@ -64,7 +54,7 @@ export const openServer = async (script: Script = [], settings: Settings = {}) =
     /** A directory that knows the model. */
     folder: (files: Readonly<Record<string, string>> = {}, name = `folder ${++folders}`) => {
       const directory = join(root, name)
-      const all = { "tessaret.json": JSON.stringify(configFor(model.baseURL)), ...files }
+      const all = { "tessaret.json": JSON.stringify(scriptedConfig(model.baseURL)), ...files }
       for (const [path, text] of Object.entries(all)) {
         mkdirSync(dirname(join(directory, path)), { recursive: true })
         writeFileSync(join(directory, path), text)
