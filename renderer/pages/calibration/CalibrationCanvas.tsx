@@ -53,7 +53,10 @@ const movedPieces = (known: readonly EditableSvgElement[], now: readonly Editabl
  */
 export function CalibrationCanvas(props: CalibrationCanvasProps) {
   let canvas!: HTMLDivElement
-  const dragging = createDragging((change) => props.calibration.change(change))
+  const dragging = createDragging((change) => {
+    props.calibration.select(change.elementId)
+    props.calibration.change(change)
+  })
   const document = () => props.calibration.workspace()?.editing?.document
   const pieces = () => {
     const [targets, move] = [props.calibration.targets(), dragging.move()]
@@ -62,14 +65,11 @@ export function CalibrationCanvas(props: CalibrationCanvasProps) {
   /** Of a large table only the part that is held has a frame to take along. */
   const way = ({ id }: EditableSvgElement) => (dragging.move()?.elementId === id ? dragging.move()! : { dx: 0, dy: 0 })
   const drag = (event: PointerEvent) => dragging.drag(event, (document()?.canvas.width ?? 0) / canvas.clientWidth)
-  const hold = (event: PointerEvent, { id }: EditableSvgElement) => {
-    props.calibration.select(id)
-    dragging.hold(event, id)
-  }
   const move = (event: KeyboardEvent, { id }: EditableSvgElement) => {
-    if (event.key === "Escape" && dragging.move()) {
+    if (dragging.move()) {
       event.preventDefault()
-      return dragging.cancel()
+      if (event.key === "Escape") dragging.cancel()
+      return
     }
     const direction = directions[event.key]
     if (!direction || props.disabled || event.ctrlKey || event.metaKey || event.altKey) return
@@ -123,7 +123,8 @@ export function CalibrationCanvas(props: CalibrationCanvasProps) {
             disabled={props.disabled}
             onClick={(event) => choose(event, element())}
             onDblClick={() => props.onWrite()}
-            onPointerDown={(event) => hold(event, element())}
+            // Selecting it now would be too soon: a field that is being left still reports for the last element.
+            onPointerDown={(event) => dragging.hold(event, element().id)}
             onPointerMove={drag}
             onPointerUp={dragging.release}
             onPointerCancel={dragging.cancel}

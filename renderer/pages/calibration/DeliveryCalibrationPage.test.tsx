@@ -129,6 +129,20 @@ it("puts an element where it is dragged, as one change, unless Escape calls it b
   expect(Number(title().dataset["x"])).toBe(start + 80)
 })
 
+it("keeps a value that is typed for its element, though the next one is taken before the field is left", async () => {
+  const api = open()
+  await selectTitle()
+  const field = screen.getByLabelText<HTMLInputElement>(`${t("calibration.position")} X`)
+  const before = Number(title().dataset["x"])
+  fireEvent.input(field, { target: { value: `${before + 7}` } })
+  fireEvent.pointerDown(screen.getAllByRole("button", { name: t("calibration.element.text") })[1]!, { button: 0 })
+  await settled()
+  fireEvent.change(field)
+  await wait(400)
+  expect(commands(api)).toEqual([{ kind: "MOVE", dx: 7, dy: 0 }])
+  expect(Number(title().dataset["x"])).toBe(before + 7)
+})
+
 it("stores words and a version before it turns the page", async () => {
   const api = open()
   await selectTitle()
