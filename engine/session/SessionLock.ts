@@ -14,7 +14,7 @@ export interface SessionLock {
   /** Waits until the session can be had. */
   readonly hold: (id: SessionID) => Effect.Effect<boolean, never, Scope.Scope>
   /**
-   * Stops all others that work on the session or wait for it, and returns when they have ended. Who asks stops its own work
+   * Stops all others that work on the session or wait for it, and returns when they have ended, or hang. Who asks stops its own work
    * meanwhile, or one of them would take that over.
    */
   readonly askToStop: (id: SessionID) => Effect.Effect<void>
@@ -23,6 +23,17 @@ export interface SessionLock {
 }
 
 const interval = 250
+
+/** Whoever asks for a stop waits ten seconds for an engine that hangs. */
+const patience = 40
+
+const remove = (path: string) => {
+  try {
+    rmSync(path, { force: true })
+  } catch {
+    // Another engine has it open, and removes it.
+  }
+}
 
 export const make = Effect.fnUntraced(function* (db: QueryBuilder) {
   const main = yield* db.get<{ readonly file: string }>("SELECT file FROM pragma_database_list WHERE name = 'main'")
@@ -54,7 +65,8 @@ export const make = Effect.fnUntraced(function* (db: QueryBuilder) {
     own.add(work)
     const forget = Effect.sync(() => {
       own.delete(work)
-      if (existsSync(requestOf(work))) rmSync(requestOf(work), { force: true })
+      remove(requestOf(work))
+      remove(placeOf(work))
     })
     yield* Effect.addFinalizer(() => forget)
     yield* take(work)
@@ -66,8 +78,12 @@ export const make = Effect.fnUntraced(function* (db: QueryBuilder) {
   })
   const end = Effect.fnUntraced(function* (work: string) {
     writeFileSync(requestOf(work), "")
-    while (!(yield* Effect.scoped(ProcessLock.tryHold(placeOf(work))))) yield* Effect.sleep(interval)
-    rmSync(requestOf(work), { force: true })
+    for (let looks = 0; looks < patience; looks++) {
+      if (yield* Effect.scoped(ProcessLock.tryHold(placeOf(work))))
+        return [placeOf(work), requestOf(work)].forEach(remove)
+      yield* Effect.sleep(interval)
+    }
+    yield* Effect.logWarning("An engine hangs, and ends its work on a session when it goes on", { work })
   })
   const askToStop = Effect.fnUntraced(function* (id: SessionID) {
     if (!main?.file || !existsSync(placeOf(""))) return

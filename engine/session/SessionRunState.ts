@@ -6,7 +6,7 @@ import type { SessionID } from "../foundation/identifier/SessionID.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import { serviceUse } from "../foundation/service/serviceUse.ts"
-import { arrival } from "./arrival.ts"
+import { arrival, arriving } from "./arrival.ts"
 import * as BackgroundJob from "./BackgroundJob.ts"
 import { cancelBackgroundJobs } from "./cancelBackgroundJobs.ts"
 import type { WithParts } from "./record/Message.ts"
@@ -115,7 +115,7 @@ export const layer = Layer.effect(
     /** When another engine has answered meanwhile, the work finds nothing left to do. */
     const alone = <E>(sessionID: SessionID, work: Work<E>) =>
       Effect.gen(function* () {
-        yield* heedStops(sessionID, stopHere(sessionID))
+        yield* heedStops(sessionID, arriving(stopHere(sessionID)))
         if (!(yield* tryHold(sessionID))) {
           // Only what is busy can be stopped where people see the session.
           yield* status.set(sessionID, { type: "busy" })
@@ -127,7 +127,7 @@ export const layer = Layer.effect(
     /** A command that waited for another engine couldn't be stopped. */
     const atOnce = <E>(sessionID: SessionID, work: Work<E>) =>
       Effect.gen(function* () {
-        yield* heedStops(sessionID, stopHere(sessionID))
+        yield* heedStops(sessionID, arriving(stopHere(sessionID)))
         if (!(yield* tryHold(sessionID))) return yield* new BusyError({ sessionID })
         return yield* work
       }).pipe(Effect.scoped) as Work<never>

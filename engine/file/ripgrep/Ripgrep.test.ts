@@ -162,6 +162,7 @@ layer(LayerNode.compile(Ripgrep.node), { excludeTestServices: true })("ripgrep",
           [3, 1e7 + 19, 0],
         ],
       ],
+      ["a word that two pieces share", `${"x".repeat(2 ** 19 - 2)}needle${long}`, [[1, 0, 2 ** 19 - 2]]],
       ["letters with zeros", Buffer.from(`\uFEFF${long}\nneedle`, "utf16le"), [[2, 5e6 + 3, 0]]],
       ["a picture", Buffer.from(`\0${long}\nneedle`), []],
     ] as const

@@ -154,9 +154,10 @@ export const layer = Layer.effect(
       const found = file === undefined ? [...(yield* search(content(input), pattern))] : []
       if (found.length >= limit) return found
       for (const path of file === undefined ? yield* largeFiles(input) : [file]) {
+        if (found.length >= limit) break
         const pieces = yield* Effect.promise(() => inPieces(join(cwd, path), file !== undefined))
         const left = { ...input, limit: limit - found.length }
-        if (pieces && left.limit > 0) found.push(...(yield* search(contentOf(path, pieces, left), pattern)))
+        if (pieces) found.push(...(yield* search(contentOf(path, pieces, left), pattern)))
       }
       return found
     })

@@ -8,11 +8,15 @@ import { open } from "node:fs/promises"
 import type { Match } from "../FileSystemMatch.ts"
 
 const PIECE_BYTES = 2 ** 18
+/** Longer matches in an endless line may be divided. */
+const OVERLAP_BYTES = 2 ** 10
 const newline = "\n".charCodeAt(0)
 
 interface Break {
   /** Where ripgrep reads it. */
   readonly at: number
+  /** Where that goes on with what it hasn't read yet. */
+  readonly end: number
   /** Where the line that it divides begins in the file. */
   readonly lineStart: number
   /** How much further on in the file lies what ripgrep reads after it. */
@@ -58,7 +62,7 @@ export const inPieces = async (path: string, isAsked: boolean): Promise<Pieces |
     for await (const text of read(path, encoding, isAsked)) {
       const latest = breaks.at(-1)
       // The rest of an endless line that has matched would only take time.
-      const isKnown = latest?.at === sent - 1 && lineStart === matched
+      const isKnown = latest?.end === sent && lineStart === matched
       const news = isKnown ? text.subarray(text.includes(newline) ? text.indexOf(newline) : text.length) : text
       if (latest) latest.shift += text.length - news.length
       if (news.length === 0) continue
@@ -68,8 +72,12 @@ export const inPieces = async (path: string, isAsked: boolean): Promise<Pieces |
       if (last >= 0) lineStart = sent + last + 1 + shift
       sent += news.length
       if (last >= 0 || sent + shift - lineStart < PIECE_BYTES) continue
-      yield Buffer.of(newline)
-      breaks.push({ at: sent++, lineStart, shift: shift - 1 })
+      // Once more, for what the break divides.
+      const again = news.subarray(-OVERLAP_BYTES)
+      yield Buffer.concat([Buffer.of(newline), again])
+      const at = sent
+      sent += 1 + again.length
+      breaks.push({ at, end: sent, lineStart, shift: shift - 1 - again.length })
     }
   }
 
