@@ -190,6 +190,12 @@ class Roundtrip(unittest.TestCase):
                 "Get our library today",
                 (("Get our ", ""), ("library", link), (" today", "")),
             ),
+            ((("Read more ", ""), ("here", link)), "Nobody was there", (("Nobody was there", ""),)),
+            (
+                (("See the ", ""), ("library", link), (".", "")),
+                "See the library today.",
+                (("See the ", ""), ("library", link), (" today.", "")),
+            ),
             ((("Ports", BOLD), (" an", ""), ("d ships", "")), "Nobody sells", (("Nobody sells", ""),)),
             ((("收入：", BOLD), ("增长很快", "")), "成本：下降", (("成本：", BOLD), ("下降", ""))),
         ):

@@ -1,9 +1,10 @@
 """The frame of a text that grows with it. Office programs reckon it only while somebody types."""
 from collections.abc import Iterator, Sequence
 
+from ..canvas import EMU_PER_PIXEL
 from ..reading.alternate import child
 from ..reading.deck import Deck, Slide
-from ..reading.names import local, name, whole
+from ..reading.names import local, name, pixels
 from ..reading.slide_object import SlideObject
 from .markup import Edit, Markup
 from .room import held, room_of
@@ -27,9 +28,10 @@ def frame_edits(
     moved, sized = {}, {}
     for more, point, length, at, size in zip(added, held(thing.text), frame.box[2:], ("x", "y"), ("cx", "cy")):
         # Groups have measures of their own.
-        old = whole(extent.get(size))
+        old = round(pixels(extent.get(size)) * EMU_PER_PIXEL)
         new = max(0, round(old * (1 + more / length))) if length else old
-        moved[at], sized[size] = whole(offset.get(at)) - round(point * (new - old)), new
+        moved[at] = round(pixels(offset.get(at)) * EMU_PER_PIXEL) - round(point * (new - old))
+        sized[size] = new
     for element, numbers in ((offset, moved), (extent, sized)):
         span, prefix = markup.span(element), f"{element.prefix}:" if element.prefix else ""
         written = " ".join(f'{key}="{value}"' for key, value in numbers.items())

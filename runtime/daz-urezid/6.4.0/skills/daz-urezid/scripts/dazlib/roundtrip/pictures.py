@@ -13,6 +13,7 @@ from ..drawing.geometry import Box
 from ..reading.deck import Deck, Slide
 from ..reading.slide_object import SlideObject
 from ..replaced_file import replace_file, write_json
+from ..template_import.images import named
 from ..template_import.sheet_picture import SheetPicture
 from .marked import Marked, is_editable, marked_things
 
@@ -25,7 +26,7 @@ _images = re.compile(r'href="\.\./images/([^"]+)"').findall
 
 def write_pictures(deck: Deck, workspace: Path) -> None:
     folder = workspace / PICTURES
-    names = {part: part.replace("/", "-") for part in deck.package.sizes if part.lower().endswith(SHOWN)}
+    names = named(part for part in deck.package.sizes if part.lower().endswith(SHOWN))
     shown: set[str] = set()
     looks = []
     for number in range(1, len(deck.slide_parts) + 1):

@@ -230,8 +230,10 @@ class _TextEdit:
         changes: list[list[Replaced]] = [[] for _ in line.runs]
         linked = (shown("".join(run.text for run in runs)) for link, runs in groupby(line.runs, _link) if link)
         for start, end, new in replaced(old, text, [*filter(None, map(str.strip, linked))]):
-            # What is only added belongs to the word before it.
+            # What is only added belongs to the word before it, unless that leads somewhere.
             first, last = (start, end) if start < end else (max(0, start - 1), max(1, start))
+            if start == end and start in starts[1:-1] and _link(line.runs[starts.index(start) - 1]):
+                first, last = start, start + 1
             shares = {
                 at: share
                 for at, (begins, behind) in enumerate(pairwise(starts))

@@ -30,7 +30,7 @@ def images_of(deck: Deck, slides: Sequence[Slide], above: Sequence[Sheet]) -> Im
     owners = dict.fromkeys(part for sheet in above for part in (sheet.part, theme_of(deck.package, sheet)) if part)
     on_others = dict.fromkeys(part for owner in owners for part in _pictures(deck.package, owner))
     parts = dict.fromkeys([*on_others, *(part for slide in slides for part in _pictures(deck.package, slide.part))])
-    files = _named(parts)
+    files = named(parts)
     common = [
         part
         for part in parts
@@ -49,7 +49,7 @@ def _pictures(package: Package, part: str) -> list[str]:
     return [target for target in targets if target.lower().endswith(KINDS) and package.find(target)]
 
 
-def _named(parts: Iterable[str]) -> dict[str, str]:
+def named(parts: Iterable[str]) -> dict[str, str]:
     """Names of Latin letters and digits, different also for systems that pass over letter case."""
     names: dict[str, str] = {}
     for number, part in enumerate(parts, 1):

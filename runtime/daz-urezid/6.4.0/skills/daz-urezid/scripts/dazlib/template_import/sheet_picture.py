@@ -86,7 +86,8 @@ class SheetPicture:
 
     def _things(self) -> list[SlideObject]:
         is_model = self._sheet.origin in HOLDERS_OF_OTHERS
-        things = (thing for thing in (self._sheet.objects if self._own is None else self._own) if thing.frame and not (thing.placeholder and is_model))
+        own = self._sheet.objects if self._own is None else self._own
+        things = (thing for thing in own if thing.frame and not (thing.placeholder and is_model))
         return list(islice(things, MOST_OBJECTS))
 
     def _drawings(self, things: Iterable[SlideObject]) -> Iterator[str]:
