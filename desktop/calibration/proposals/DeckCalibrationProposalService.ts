@@ -109,7 +109,7 @@ export class DeckCalibrationProposalService {
     return this.#options.proposals.failProposalPage(change)
   }
 
-  /** All pages become drafts, or the first that can't is marked. */
+  /** All pages become one version, or the first that can't is marked. */
   async accept(proposalId: string, projectId: string, projectPath: string): Promise<StoredProposal> {
     const proposal = await this.#require(proposalId, projectId)
     const version = await this.#options.versions.loadCurrentVersion(projectId)

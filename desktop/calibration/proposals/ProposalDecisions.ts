@@ -16,8 +16,6 @@ interface Options {
   readonly settle: (project: ProjectSnapshot) => Promise<void>
   /** Keeps the user's own draft of a page among the steps to undo, before the proposal takes its place. */
   readonly rememberDraft: (projectId: string, pageId: string) => Promise<void>
-  /** What the user has edited meanwhile comes before the proposal, and isn't undone with it. */
-  readonly checkpointOthers: (projectId: string, pageIds: readonly string[]) => Promise<void>
   readonly forgetSteps: (projectId: string, pageId: string) => void
 }
 
@@ -30,13 +28,12 @@ export class ProposalDecisions {
   }
 
   async accept({ projectId, proposalId }: CommandOf<"ACCEPT_PROPOSAL">): Promise<void> {
-    const { projects, proposals, local, deck, settle, rememberDraft, checkpointOthers, forgetSteps } = this.#options
+    const { projects, proposals, local, deck, settle, rememberDraft, forgetSteps } = this.#options
     const proposal = await proposals.loadProposal(projectId, proposalId)
     const pageIds = proposal?.pages.filter(isChanged).map(({ slideId }) => slideId) ?? []
     if (isForDeck(proposal)) {
       const project = await requireActiveProject(projects, projectId)
       await settle(project)
-      await checkpointOthers(projectId, pageIds)
       const { status } = await deck.accept(proposalId, projectId, project.projectPath)
       if (status === "ACCEPTED") for (const pageId of pageIds) forgetSteps(projectId, pageId)
       return

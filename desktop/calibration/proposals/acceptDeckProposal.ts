@@ -3,7 +3,7 @@ import type { ProductDatabase } from "../../storage/ProductDatabase.ts"
 import { findProposal, isChanged, listProposals, type StoredProposal } from "../stores/CalibrationProposal.ts"
 import { findCurrentVersion } from "../stores/CalibrationVersion.ts"
 import type { CalibrationVersionService, DeckChange, PageChange } from "../stores/CalibrationVersionService.ts"
-import { isDraftOf, listDrafts, type SlideDraft } from "../stores/SlideDraft.ts"
+import { isDraftOf, listDrafts, requireDraft, type SlideDraft } from "../stores/SlideDraft.ts"
 import type { LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import { isDeckScope } from "./slideEditScope.ts"
 
@@ -66,8 +66,14 @@ export const finishAcceptance = async (
     const draft = drafts.find((each) => each.slideId === slideId)
     return draft?.baseDigest === beforeDigest && draft.draftDigest === afterDigest
   }
-  if (!proposal?.pages.filter(isChanged).every(isWaiting)) return
-  await versionService.changeDeck(await changeOf(parts, project, proposal), () => {})
+  const changed = proposal?.pages.filter(isChanged) ?? []
+  if (!proposal || changed.length === 0 || !changed.every(isWaiting)) return
+  const change = await changeOf(parts, project, proposal)
+  await versionService.changeDeck(change, () => {
+    for (const { slideId, afterDigest } of change.pages) {
+      requireDraft(database, { projectId: project.id, slideId }, afterDigest)
+    }
+  })
 }
 
 const currentDrafts = (database: ProductDatabase, projectId: string): readonly SlideDraft[] => {

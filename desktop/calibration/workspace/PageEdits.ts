@@ -80,14 +80,13 @@ export class PageEdits {
   }
 
   /** Makes a part of the deck of what the user has left on other pages than these. */
-  async checkpointOthers(projectId: string, pageIds: readonly string[]): Promise<void> {
+  async checkpointAll(projectId: string): Promise<void> {
     const { versions } = this.#options
     for (;;) {
       const version = await versions.loadCurrentVersion(projectId)
-      const drafts = version ? await versions.loadDrafts(version) : []
-      const other = drafts.find(({ slideId }) => !pageIds.includes(slideId))
-      if (!version || !other) return
-      await this.checkpoint({ projectId, calibrationVersionId: version.id, pageId: other.slideId })
+      const [draft] = version ? await versions.loadDrafts(version) : []
+      if (!version || !draft) return
+      await this.checkpoint({ projectId, calibrationVersionId: version.id, pageId: draft.slideId })
     }
   }
 
