@@ -31,6 +31,7 @@ it.each([
 it.each([
   ["Rate limit reached.", "MODEL_RATE_LIMITED"],
   ["Too Many Requests", "MODEL_RATE_LIMITED"],
+  ["Rate limit reached: 3 per min. Try again in 20s, or add a payment method.", "MODEL_RATE_LIMITED"],
   ["The model is overloaded.", "MODEL_RATE_LIMITED"],
   ["您的账户已达到速率限制", "MODEL_RATE_LIMITED"],
   ["You exceeded your current quota, please check your plan and billing details.", "MODEL_OUT_OF_CREDIT"],

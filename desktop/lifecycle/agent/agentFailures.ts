@@ -43,8 +43,12 @@ export const sessionFailureCode = ({ modelRefused, isUnpaid, error }: SessionFai
   return modelRefused || missingModel.some((text) => error.includes(text)) ? "MODEL_REFUSED" : "SESSION_DISCONNECTED"
 }
 
+/** Limits that pass by themselves are told with words of quotas and payment, too. */
+const passesSoon = /rate.?limit|per.?min|(?:retry|try again) (?:in|after) \d/i
+
 /** Why a model was given up that the engine had asked again and again. */
 export const modelFailureCode = (message = ""): WorkObstacle => {
+  if (passesSoon.test(message)) return "MODEL_RATE_LIMITED"
   if (outOfCredit.test(message)) return "MODEL_OUT_OF_CREDIT"
   return tooBusy.test(message) ? "MODEL_RATE_LIMITED" : "MODEL_NETWORK_ERROR"
 }
