@@ -37,7 +37,10 @@ const installPackages = () => {
   // Tests that come here run on these very packages.
   if (process.env.VITEST || (existsSync(stamp) && readFileSync(stamp, "utf8") === lock)) return
   console.error("Installing packages ...")
-  const installed = run("npm", ["exec", "--yes", `--package=node@${version}`, "--", "npm", "ci", "--loglevel=error"])
+  const install = (...options) =>
+    run("npm", ["exec", "--yes", `--package=node@${version}`, "--", "npm", "ci", ...options])
+  // What npm remembers of its registry saves a quarter of the time. It may be older than one of these packages.
+  const installed = install("--prefer-offline", "--fetch-retries=0", "--silent") || install("--loglevel=error")
   if (!installed) fail("The packages could not be installed: see the messages above.")
   writeFileSync(stamp, lock)
 }
