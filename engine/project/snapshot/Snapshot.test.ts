@@ -369,12 +369,13 @@ describe("the private repository", () => {
     Effect.gen(function* () {
       const { track, diffFull } = yield* Snapshot.Service
       const { write, path } = repository
+      write({ ".git/info/exclude": "*.log\n" })
       const before = (yield* track())!
       write({ "fits.bin": Buffer.alloc(2 ** 21), "[id] large ": Buffer.alloc(2 ** 21 + 1), "i large ": "small" })
       const after = (yield* track())!
       const filesSince = (hash: string) => Effect.map(diffFull(before, hash), (diffs) => diffs.map(({ file }) => file))
       assert.deepStrictEqual(yield* filesSince(after), ["fits.bin", "i large "])
-      assert.include(readFileSync(join(gitdir, "info/exclude"), "utf8"), "/\\[id] large\\ \n")
+      assert.strictEqual(readFileSync(join(gitdir, "info/exclude"), "utf8"), "*.log\n/\\[id] large\\ \n")
       truncateSync(path("[id] large "), 2 ** 21)
       assert.deepStrictEqual(yield* filesSince((yield* track())!), ["[id] large ", "fits.bin", "i large "])
     }),

@@ -16,6 +16,15 @@ const patternOf = (path: string) =>
     .replaceAll(/[\r\n]/g, "?")
     .replace(/ $/, "\\ ")
 
+/** The user's own exclude file. Only linked working trees and submodules keep it elsewhere, and git knows where. */
+const usersExcludes = Effect.fnUntraced(function* (repository: SnapshotRepository) {
+  const fs = yield* FSUtil.Service
+  const folder = join(repository.worktree, ".git")
+  if (yield* fs.isDir(folder)) return join(folder, "info", "exclude")
+  const place = yield* onUsers(repository, ["rev-parse", "--path-format=absolute", "--git-path", "info/exclude"])
+  return place.stdout.toString("utf8").trim()
+})
+
 /** Leaves out what the user's own exclude file says, and these files. */
 export const writeExcludes = Effect.fnUntraced(function* (
   repository: SnapshotRepository,
@@ -23,8 +32,7 @@ export const writeExcludes = Effect.fnUntraced(function* (
 ) {
   const fs = yield* FSUtil.Service
   const read = (file: string) => Effect.orElseSucceed(fs.readFileString(file), () => undefined)
-  const place = yield* onUsers(repository, ["rev-parse", "--path-format=absolute", "--git-path", "info/exclude"])
-  const users = place.stdout.toString("utf8").trim()
+  const users = yield* usersExcludes(repository)
   const lines = [(users && (yield* read(users))?.trimEnd()) ?? "", ...paths.map(patternOf)].filter(
     (line) => line !== "",
   )
