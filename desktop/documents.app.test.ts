@@ -6,7 +6,7 @@ import { expect, test } from "vitest"
 import { silence } from "../engine/testing/answers.ts"
 import type { Conversation } from "../engine/testing/conversation.ts"
 import * as ScriptedModel from "../engine/testing/ScriptedModel.ts"
-import { exportDeck, press, slidesOf, told } from "./testing/deckSteps.ts"
+import { exportDeck, press, slidesOf, told, typePaths } from "./testing/deckSteps.ts"
 import presentationScript from "./testing/presentationScript.ts"
 import { RunningVantelo } from "./testing/RunningVantelo.ts"
 import { until } from "./testing/until.ts"
@@ -29,9 +29,7 @@ const beginProject = async (page: Page, name: string) => {
 const addDocuments = async (page: Page, paths: readonly string[]) => {
   const opened = page.context().waitForEvent("page")
   await page.getByRole("button", { name: /Add (documents|more)/ }).click()
-  const dialog = await opened
-  await dialog.fill("[name=path]", paths.join("\n"))
-  await dialog.getByRole("button", { name: "OK" }).click()
+  await typePaths(await opened, ...paths)
   await told(page, "Added")
 }
 

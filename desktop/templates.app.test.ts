@@ -8,7 +8,7 @@ import * as ScriptedModel from "../engine/testing/ScriptedModel.ts"
 import { PythonRunner } from "./runtime/skillPack/PythonRunner.ts"
 import { pythonExecutable } from "./runtime/testing/pythonExecutable.ts"
 import { shippedTemplate, skillRoot } from "./templates/testing/shippedTemplates.ts"
-import { slidesOf } from "./testing/deckSteps.ts"
+import { slidesOf, typePaths } from "./testing/deckSteps.ts"
 import { hesitating } from "./testing/hesitating.ts"
 import { RunningVantelo } from "./testing/RunningVantelo.ts"
 import { temporaryFolder } from "./testing/temporaryFolder.ts"
@@ -44,13 +44,7 @@ const pickDeck = async (page: Page) => {
   const picking = page.evaluate<{ token: string }>(
     `api.openFilePicker({ extensions: ["pptx"], purpose: "template-source" })`,
   )
-  const dialog = await opened
-  await dialog.fill("[name=path]", join(source.path, "decks/Quarter.pptx"))
-  const closed = dialog.waitForEvent("close")
-  await dialog
-    .getByRole("button", { name: "OK" })
-    .click()
-    .catch(() => closed)
+  await typePaths(await opened, join(source.path, "decks/Quarter.pptx"))
   return (await picking).token
 }
 

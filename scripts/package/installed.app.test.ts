@@ -19,6 +19,7 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import { appVersion } from "../../desktop/app/identity.ts"
 import { exportDeck, press, slidesOf, writeBrief } from "../../desktop/testing/deckSteps.ts"
 import presentationScript from "../../desktop/testing/presentationScript.ts"
+import { pressButton } from "../../desktop/testing/pressButton.ts"
 import { RunningVantelo } from "../../desktop/testing/RunningVantelo.ts"
 import { temporaryFolder } from "../../desktop/testing/temporaryFolder.ts"
 import { until } from "../../desktop/testing/until.ts"
@@ -155,7 +156,7 @@ test("an installed application loads a newer version, and is it after a restart"
   const page = await vantelo.page()
   const dialog = await page.context().waitForEvent("page", { timeout: 120_000 })
   await dialog.getByText("Vantelo 0.2.0 will be installed when you restart.").waitFor()
-  await dialog.getByRole("button", { name: "Restart" }).click()
+  await pressButton(dialog, "Restart")
   await vantelo.logged("main", "version=0.2.0")
   await until(() => readdirSync(join(own, "versions")).join() === "0.2.0")
 }, 240_000)

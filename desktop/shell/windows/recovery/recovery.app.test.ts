@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core"
 import { expect, test } from "vitest"
+import { pressButton } from "../../../testing/pressButton.ts"
 import { RunningVantelo } from "../../../testing/RunningVantelo.ts"
 
 /** Does what breaks the page of a window, and presses a button of the dialog that opens then. */
@@ -7,13 +8,7 @@ const dialogAfter = async (page: Page, cause: () => unknown) => {
   const opened = page.context().waitForEvent("page")
   await cause()
   const dialog = await opened
-  const press = (name: string) => dialog.getByRole("button", { name }).click().catch(allowEnd)
-  return { text: await dialog.innerText("main"), press }
-}
-
-/** The application may have ended before Playwright hears that the button was pressed. */
-const allowEnd = (error: Error) => {
-  if (!error.message.includes("has been closed")) throw error
+  return { text: await dialog.innerText("main"), press: (name: string) => pressButton(dialog, name) }
 }
 
 // Side by side, because most of the time goes by while a page hangs.
