@@ -57,6 +57,7 @@ export default defineConfig({
     css: true,
     // Making a window and loading the pages into it takes longer than the tests.
     isolate: false,
+    execArgv: ["--single-threaded"],
     setupFiles: "testing/leaveNothing.ts",
     testTimeout: 30_000,
   },

@@ -15,7 +15,8 @@ let application: FixtureApplication
 let page: Page
 
 beforeAll(async () => {
-  application = new FixtureApplication()
+  // Chromium's processes say what they are for only without it.
+  application = new FixtureApplication({ env: { GLIBC_TUNABLES: undefined } })
   page = await application.page()
 })
 
@@ -86,8 +87,11 @@ test("a script can't put something else in the page's place", async () => {
 
 test("windows obey again when the process of the browser's extension has died", async () => {
   const isExtension = (id: number) => readFileSync(`/proc/${id}/cmdline`, "utf8").includes("--extension-process")
-  const extensions = descendantsOf(application.process.pid!).filter(isExtension)
-  expect(extensions.length).toBeGreaterThan(0)
+  // The first window doesn't wait for it.
+  const extensions = await until(() => {
+    const found = descendantsOf(application.process.pid!).filter(isExtension)
+    return found.length > 0 && found
+  })
   for (const id of extensions) process.kill(id, "SIGKILL")
   expect(await call(page, "state", "maximized")).toBe("maximized")
   expect(await call(page, "state", "normal")).toBe("normal")

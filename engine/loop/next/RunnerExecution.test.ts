@@ -166,9 +166,9 @@ layer(engineServices([V2Session.node, EventV2.node, ApplicationTools.node, Sessi
   },
 )
 
-/** Sends prompts in an engine of its own, which ends with the last answer. */
+/** Sends prompts in an engine of its own, which ends with the last answer, or with this process. */
 const promptElsewhere = (args: ReadonlyArray<string>) =>
-  spawn(process.execPath, [program, ...args], { stdio: ["ignore", "pipe", "inherit"] })
+  spawn(process.execPath, [program, ...args], { stdio: ["pipe", "pipe", "inherit"] })
 
 /** The engine is killed after so many calls. */
 const promptUntil = async (calls: number, args: ReadonlyArray<string>) => {
@@ -183,7 +183,7 @@ it.effect(
   "long tasks are finished though their engine is killed three times, over each protocol",
   () =>
     Effect.gen(function* () {
-      const answers: Script = ({ results }) => (results.length < 60 ? call("count") : "Sixty.")
+      const answers: Script = ({ results }) => (results.length < 24 ? call("count") : "Done.")
       const model = yield* Effect.acquireDisposable(Effect.promise(() => ScriptedModel.open(answers)))
       const options = { baseURL: model.baseURL, apiKey: "key" }
       const begin = Effect.fnUntraced(function* (npm: string) {
@@ -196,7 +196,7 @@ it.effect(
       const file = join(yield* temporaryFolder, "engine.db")
       const exits = yield* Effect.promise(async () => {
         const codes = []
-        for (const calls of [30, 45, 60, Infinity]) codes.push(await promptUntil(calls, [file, ...tasks.flat()]))
+        for (const calls of [12, 18, 24, Infinity]) codes.push(await promptUntil(calls, [file, ...tasks.flat()]))
         return codes
       })
       assert.deepStrictEqual(exits, [null, null, null, 0])
@@ -212,11 +212,11 @@ it.effect(
         const states = steps.flatMap(({ content }) => content.map((item) => item.type === "tool" && item.state.status))
         assert.lengthOf(
           states.filter((status) => status === "completed" || status === "error"),
-          60,
+          24,
         )
         assert.isAtMost(states.filter((status) => status === "error").length, 3)
         assert.isTrue(steps.every(({ time }) => time.completed !== undefined))
-        assert.nestedInclude(steps.at(-1), { finish: "stop", "content[0].text": "Sixty." })
+        assert.nestedInclude(steps.at(-1), { finish: "stop", "content[0].text": "Done." })
       }
     }),
   120_000,

@@ -15,6 +15,8 @@ import { storedIn } from "../../testing/agentMachine.ts"
 
 const [file = "", ...words] = process.argv.slice(2)
 
+process.stdin.on("end", () => process.exit(1)).resume()
+
 const count = RunnerTool.make({
   description: "Counts",
   input: Schema.Unknown,
@@ -36,7 +38,7 @@ const work = Effect.gen(function* () {
     const [directory = "", session = "", message = ""] = words.slice(place)
     const sessionID = SessionID.make(session)
     yield* create({ id: sessionID, location: { directory: AbsolutePath.make(directory) } })
-    yield* prompt({ sessionID, id: SessionMessage.ID.make(message), prompt: { text: "Count to sixty" } })
+    yield* prompt({ sessionID, id: SessionMessage.ID.make(message), prompt: { text: "Count" } })
   }
   while ((yield* active).size > 0) yield* Effect.sleep(20)
 })
@@ -51,3 +53,4 @@ await work.pipe(
   Effect.scoped,
   Effect.runPromise,
 )
+process.exit()
