@@ -192,6 +192,11 @@ class Roundtrip(unittest.TestCase):
             ),
             ((("Read more ", ""), ("here", link)), "Nobody was there", (("Nobody was there", ""),)),
             (
+                (("Sales", ""), ("[1]", link), (" grew fast", "")),
+                "Revenue[1] fell slowly",
+                (("Revenue", ""), ("[1]", link), (" fell slowly", "")),
+            ),
+            (
                 (("See the ", ""), ("library", link), (".", "")),
                 "See the library today.",
                 (("See the ", ""), ("library", link), (" today.", "")),

@@ -5,6 +5,8 @@ from itertools import takewhile
 from typing import NamedTuple
 
 _LETTER = r"[^\W\u2e80-\uffff]"
+_EDGE = f"(?!(?<={_LETTER}){_LETTER})"
+"""Not in the middle of a word: "here" doesn't stand in "there", but "[1]" stands in "Sales[1]"."""
 _words = re.compile(f"{_LETTER}+|.", re.S).findall
 """Each sign of Chinese is one by itself."""
 _marks, _parts = re.compile("[:：%％]").findall, re.compile("(?<=[:：%％])").split
@@ -20,8 +22,7 @@ class Replaced(NamedTuple):
 def replaced(old: str, new: str, links: Sequence[str] = ()) -> Iterator[Replaced]:
     """In their order, and by their places in the old line. The words of `links` stay wherever they stand."""
     for link in links:
-        # "here" doesn't stand in "there".
-        found = re.compile(f"(?<!{_LETTER}){re.escape(link)}(?!{_LETTER})")
+        found = re.compile(f"{_EDGE}{re.escape(link)}{_EDGE}")
         if len(found.findall(old)) == len(found.findall(new)) == 1:
             (before, behind), (added, last) = found.split(old), found.split(new)
             yield from replaced(before, added, links)
