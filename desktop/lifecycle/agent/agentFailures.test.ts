@@ -35,6 +35,7 @@ it.each([
   ["The model is overloaded.", "MODEL_RATE_LIMITED"],
   ["您的账户已达到速率限制", "MODEL_RATE_LIMITED"],
   ["You exceeded your current quota, please check your plan and billing details.", "MODEL_OUT_OF_CREDIT"],
+  ["You exceeded your quota. Read https://example.com/docs/rate-limits.", "MODEL_OUT_OF_CREDIT"],
   ["您的账户已欠费，请充值后重试。", "MODEL_OUT_OF_CREDIT"],
   ["fetch failed", "MODEL_NETWORK_ERROR"],
   [undefined, "MODEL_NETWORK_ERROR"],

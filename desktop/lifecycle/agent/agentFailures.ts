@@ -43,8 +43,8 @@ export const sessionFailureCode = ({ modelRefused, isUnpaid, error }: SessionFai
   return modelRefused || missingModel.some((text) => error.includes(text)) ? "MODEL_REFUSED" : "SESSION_DISCONNECTED"
 }
 
-/** Limits that pass by themselves are told with words of quotas and payment, too. */
-const passesSoon = /rate.?limit|per.?min|(?:retry|try again) (?:in|after) \d/i
+/** Limits that pass by themselves are told with words of quotas and payment, too. An address tells of all limits. */
+const passesSoon = /(?<![/=])rate.?limit|per.?min|(?:retry|try again) (?:in|after) \d/i
 
 /** Why a model was given up that the engine had asked again and again. */
 export const modelFailureCode = (message = ""): WorkObstacle => {
