@@ -365,6 +365,22 @@ describe("the private repository", () => {
     }),
   )
 
+  live("leaves out what the user excludes in linked trees too", ({ repository, data }) =>
+    Effect.gen(function* () {
+      const { git, path, write } = repository
+      write({ ".git/info/exclude": "*.log\n" })
+      for (const name of ["linked", "moved"]) git("worktree", "add", "--quiet", path(`../${name}`))
+      // As some tools do it that move working trees.
+      rmSync(path("../moved/.git"))
+      symlinkSync(path(".git/worktrees/moved"), path("../moved/.git"))
+      for (const worktree of [path("../linked"), path("../moved")]) {
+        yield* instance(worktree)(Snapshot.use.track())
+        const file = join(data, "snapshot", "p", Hash.fast(worktree), "info/exclude")
+        assert.strictEqual(readFileSync(file, "utf8"), "*.log\n", worktree)
+      }
+    }),
+  )
+
   live("leaves out new files above 2 MiB for as long as they are that large", ({ repository, gitdir }) =>
     Effect.gen(function* () {
       const { track, diffFull } = yield* Snapshot.Service

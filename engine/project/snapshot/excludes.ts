@@ -16,11 +16,12 @@ const patternOf = (path: string) =>
     .replaceAll(/[\r\n]/g, "?")
     .replace(/ $/, "\\ ")
 
-/** The user's own exclude file. Only linked working trees and submodules keep it elsewhere, and git knows where. */
+/** The user's own exclude file. Linked working trees and submodules keep it elsewhere, and git knows where. */
 const usersExcludes = Effect.fnUntraced(function* (repository: SnapshotRepository) {
   const fs = yield* FSUtil.Service
   const folder = join(repository.worktree, ".git")
-  if (yield* fs.isDir(folder)) return join(folder, "info", "exclude")
+  const isLinked = fs.existsSafe(join(folder, "commondir"))
+  if ((yield* fs.isDir(folder)) && !(yield* isLinked)) return join(folder, "info", "exclude")
   const place = yield* onUsers(repository, ["rev-parse", "--path-format=absolute", "--git-path", "info/exclude"])
   return place.stdout.toString("utf8").trim()
 })
