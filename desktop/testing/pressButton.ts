@@ -1,9 +1,15 @@
 import type { Page } from "playwright-core"
 
-/** The dialog closes under the click, and perhaps the application too, before Playwright hears that it was pressed. */
-export const pressButton = (dialog: Page, name: string): Promise<void> =>
-  dialog.getByRole("button", { name }).click().catch(allowEnd)
-
-const allowEnd = (error: Error) => {
-  if (!error.message.includes("has been closed")) throw error
+/**
+ * The dialog closes under the click, and perhaps the application too, before Playwright hears that it was pressed. It may
+ * complain of that in any words, as long as the dialog goes.
+ */
+export const pressButton = async (dialog: Page, name: string): Promise<void> => {
+  const closed = dialog.waitForEvent("close")
+  closed.catch(() => undefined)
+  try {
+    await dialog.getByRole("button", { name }).click()
+  } catch (error) {
+    if (!String(error).includes("has been closed")) await closed
+  }
 }
