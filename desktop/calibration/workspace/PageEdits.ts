@@ -79,7 +79,7 @@ export class PageEdits {
     })
   }
 
-  /** Makes a part of the deck of what the user has left on other pages than these. */
+  /** Makes a part of the deck of what the user has left on any page. */
   async checkpointAll(projectId: string): Promise<void> {
     const { versions } = this.#options
     for (;;) {
