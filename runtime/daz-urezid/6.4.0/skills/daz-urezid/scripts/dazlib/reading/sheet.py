@@ -54,6 +54,10 @@ class Sheet:
         self._style = style
 
     @property
+    def package(self) -> Package:
+        return self._style.package
+
+    @property
     def name(self) -> str:
         return self._content.get("name", "") if self._content is not None else ""
 
