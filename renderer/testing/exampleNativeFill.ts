@@ -406,6 +406,7 @@ const pictureOf = ({ sourceSlide, pageType, slots, tables, charts }: Slide): Fil
   const [ground, ink] = dark.has(pageType) ? ["#14324A", "#FFFFFF"] : ["#FFFFFF", "#14324A"]
   return {
     sourceSlide,
+    isHidden: sourceSlide === 6,
     accents: ["#14324A", "#F2B035", "#2F7F73"],
     texts: slots.map(({ id, role }) => ({
       id,

@@ -69,6 +69,7 @@ def _look(deck: Deck, slide: Slide) -> dict[str, Any]:
     palette = slide.colors.theme.palette
     marks = list(_written_anew(deck, slide))
     return {
+        "isHidden": slide.is_hidden,
         "accents": [f"#{palette[name].rgb}" for name in ACCENTS if name in palette],
         "texts": [{"id": mark.ref, **_text_look(mark.thing)} for mark in marks if mark.part == "text"],
         "data": [
