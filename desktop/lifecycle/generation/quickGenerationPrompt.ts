@@ -19,6 +19,7 @@ export const buildQuickGenerationPrompt = (
     `用户需求：${request}`,
     [
       "项目主题和用户需求共同限定内容范围，不得虚构或替换主题。",
+      "除非用户另有要求，页面文字必须使用用户需求的语言。",
       `请严格生成 ${pageCount} 页，画布格式为 ${canvasFormat}：第 1 页为封面，第 2 至 ${pageCount - 1} 页为内容页，第 ${pageCount} 页为结束页。`,
       generatedPageSvgRequirements(canvasFormat),
       existing(existingPages, pageCount),
