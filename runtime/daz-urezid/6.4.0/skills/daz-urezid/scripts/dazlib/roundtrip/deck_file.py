@@ -121,6 +121,15 @@ class DeckFile:
                 self._point(entry, part, target)
         self._write_relations(part, entries)
 
+    def forget_unused_links(self, part: str) -> None:
+        """Leaves out addresses to which no click leads any more."""
+        data, old = self.read(part), self.relations(part)
+        links = {key for key, relation in old.items() if relation.is_external and relation.kind == "hyperlink"}
+        if unused := {key for key in links if not re.search(f"""["']{re.escape(key)}["']""".encode(), data)}:
+            entries = self._entries(part)
+            entries[:] = [entry for entry in entries if entry.get("Id") not in unused]
+            self._write_relations(part, entries)
+
     def relations(self, part: str) -> Mapping[str, Relation]:
         name = relations_of(part)
         if name not in self._written:
