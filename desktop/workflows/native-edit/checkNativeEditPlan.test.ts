@@ -4,10 +4,11 @@ import { exampleLibrary, plannedSlide, planOf } from "../testing/exampleFill.ts"
 import { checkNativeEditPlan } from "./checkNativeEditPlan.ts"
 
 const replaced = (text: string, slotId = "title") => ({ slotId, text })
-const edited = (chartId: string, count: number) => ({
+const edited = (chartId: string, count: number) => chartOf(chartId, 2, Array(count).fill(1))
+const chartOf = (chartId: string, categoryCount: number, values: readonly number[], seriesCount = 1) => ({
   chartId,
-  categories: ["a", "b"],
-  series: [{ name: "s", values: Array.from({ length: count }, () => 1) }],
+  categories: Array.from({ length: categoryCount }, () => "a"),
+  series: Array.from({ length: seriesCount }, () => ({ name: "s", values: [...values] })),
 })
 
 it.each<[Partial<NativeFillPlanSlide>, readonly string[]]>([
@@ -34,6 +35,9 @@ it.each<[Partial<NativeFillPlanSlide>, readonly string[]]>([
   ],
   [{ chartEdits: [edited("chart", 2)], transition: "keep" }, []],
   [{ chartEdits: [edited("chart", 1), edited("fixed", 1)] }, ["chart_data_shape chart", "chart_unsupported fixed"]],
+  [{ chartEdits: [chartOf("chart", 100, Array(100).fill(1e100), 200)] }, []],
+  [{ chartEdits: [chartOf("chart", 101, Array(101).fill(1), 199)] }, ["chart_values_too_many chart"]],
+  [{ chartEdits: [chartOf("chart", 1, [-1e101])] }, ["chart_value_too_large chart"]],
   [{ transition: "none" }, ["transition_unsupported"]],
 ])("finds what is wrong with a planned slide: %o", (fields, expected) => {
   const check = checkNativeEditPlan(exampleLibrary, { ...planOf(plannedSlide(fields)), revision: 3 })

@@ -14,6 +14,10 @@ type Target = Pick<NativeFillFinding, "level" | "code" | "message" | "targetId">
 const SHORT_ENOUGH = 40
 const GROWTH = 1.6
 
+/** What a chart can hold when the skill pack writes it, as `payload.py` says. */
+const MOST_VALUES = 20_000
+const LARGEST_VALUE = 1e100
+
 /** Tests a plan against the deck. Errors keep it from being applied, warnings have to be accepted. */
 export const checkNativeEditPlan = (library: NativeFillSlideLibrary, plan: NativeFillPlan): NativeFillCheck => {
   if (!library.roundtrip) throw new Error("Edit Native requires a round-trip slide library")
@@ -90,6 +94,10 @@ function* chartFindings({ charts }: LibrarySlide, { chartEdits }: NativeFillPlan
     else if (!chart.editCapability.supported) yield fault("chart_unsupported", chart.editCapability.message, chartId)
     else if (series.some(({ values }) => values.length !== categories.length)) {
       yield fault("chart_data_shape", "图表系列长度必须与分类数量一致", chartId)
+    } else if (series.length * categories.length > MOST_VALUES) {
+      yield fault("chart_values_too_many", "图表数值过多", chartId)
+    } else if (series.some(({ values }) => values.some((value) => Math.abs(value ?? 0) > LARGEST_VALUE))) {
+      yield fault("chart_value_too_large", "图表数值过大", chartId)
     }
   }
 }

@@ -130,6 +130,7 @@ export const en = {
   "nativeFill.finding.merged": "Merged cells can’t be changed. Choose the slide again.",
   "nativeFill.finding.chart": "This chart can’t be changed. Choose the slide again.",
   "nativeFill.finding.values": "Every series of the chart needs a value for each category.",
+  "nativeFill.finding.size": "The chart has too many values, or one that is far too large.",
   "nativeFill.finding.transition": "Animations and transitions stay as they are in your deck.",
   "nativeFill.finding.words": "The new file didn’t say everything that the plan says.",
   "nativeFill.finding.count": "The new file had more or fewer slides than the plan.",

@@ -129,6 +129,7 @@ export const zhCN: Readonly<Record<keyof typeof en, string>> = {
   "nativeFill.finding.merged": "合并的单元格不能修改，请重新选择原页。",
   "nativeFill.finding.chart": "这个图表不能修改，请重新选择原页。",
   "nativeFill.finding.values": "图表的每个系列都需要与类别一一对应的数值。",
+  "nativeFill.finding.size": "图表的数值太多，或有数值过大。",
   "nativeFill.finding.transition": "动画和切换效果会保持原样，不能修改。",
   "nativeFill.finding.words": "新文件的内容与方案不完全一致。",
   "nativeFill.finding.count": "新文件的页数与方案不一致。",
