@@ -4,6 +4,7 @@ import unittest
 from pathlib import Path
 
 from .script import run_script
+from .test_quality_rules import PNG
 
 ROOT = (
     '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1280 720" data-pptx-page-role="content" data-pptx-master="m"'
@@ -60,6 +61,27 @@ class TemplateMode(unittest.TestCase):
         self.assertEqual(code, 0)
         self.assertIn("Warnings (2):", lines)
         self.assertRegex("\n".join(lines), r"\[text_bounds\] 01_content.svg: ")
+
+    def test_words_that_nobody_can_read_are_an_error(self):
+        white = TITLE.replace("#111111", "#FFFFFF")
+        pale, red = (TITLE.replace("#111111", color) for color in ("#94A3B8", "#FF0000"))
+        ground = '<{} id="g" x="0" y="0" width="1280" height="720" {}/>'
+        fade = '<defs><linearGradient id="f"><stop stop-color="#FFFFFF"/><stop offset="1"/></linearGradient></defs>'
+        complaint = '[contrast] 01_content.svg: text "Title" has contrast 1.0 on its background #FFFFFF: make it darker'
+        for promise, content, errors in (
+            ("white on the empty slide", white, [complaint]),
+            ("white on a white form", ground.format("rect", 'fill="#FFFFFF"') + white, [complaint]),
+            ("pale, but to be read", pale, []),
+            ("red on a blue that is as bright", ground.format("rect", 'fill="#4F81BD"') + red, []),
+            ("white on blue", ground.format("rect", 'fill="#1E3A8A"') + white, []),
+            ("white on a gradient", fade + ground.format("rect", 'fill="url(#f)"') + white, []),
+            ("white on a veil", ground.format("rect", 'fill="#000000" fill-opacity="0.5"') + white, []),
+            ("white on a picture", ground.format("image", f'preserveAspectRatio="none" href="{PNG}"') + white, []),
+            ("white with an outline", white.replace("<text", '<text stroke="#111111"'), []),
+        ):
+            with self.subTest(promise):
+                found = [line for line in self.check(f"{ROOT}{content}</svg>")[1] if line.startswith("[contrast]")]
+                self.assertEqual(found, errors)
 
     def test_a_folder_without_description_or_pages_is_refused(self):
         self.assertEqual(self.check(f"{ROOT}{TITLE}</svg>", spec="")[1][1], "[spec] design_spec.md is missing")

@@ -1,6 +1,6 @@
 """Whether text stands out from what lies behind it."""
 from collections import defaultdict
-from collections.abc import Iterator, Sequence
+from collections.abc import Callable, Iterator, Sequence
 
 from ..drawing.items import Item, Outline, Run, Shape, TextBox, runs, seen
 from ..issue import Issue
@@ -15,16 +15,27 @@ MIDDLE = 0.18
 """The luminance on which black and white letters stand out equally."""
 FAINT = 0.3
 """Letters that are more transparent than this are decoration."""
+ALIKE = 12
+"""Colours whose channels differ by no more look the same. Pale ornaments differ more from their page."""
 MOST_ITEMS = 2000
 
 
 def is_legible(page: CheckedPage) -> Iterator[Issue]:
+    return _hard_to_read(page, lambda run, letters, ground: _contrast(letters, ground) < _least(run))
+
+
+def shows_its_words(page: CheckedPage) -> Iterator[Issue]:
+    """Tells only of words that nobody can read, such as white on white."""
+    return _hard_to_read(page, _is_lost)
+
+
+def _hard_to_read(page: CheckedPage, is_fault: Callable[[Run, Color, Color], bool]) -> Iterator[Issue]:
     items = list(page.drawing.leaves)
     faults: dict[tuple[Color, Color], list[str]] = defaultdict(list)
     for at, text in enumerate(items[:MOST_ITEMS]):
         if isinstance(text, TextBox) and (ground := _ground(items[:at], text)):
             for run in runs(text):
-                if (letters := _letters(run, ground)) and _contrast(letters, ground) < _least(run):
+                if (letters := _letters(run, ground)) and is_fault(run, letters, ground):
                     faults[letters, ground].append(quoted(run.text))
     for (letters, ground), texts in faults.items():
         contrast = _contrast(letters, ground)
@@ -54,6 +65,12 @@ def _letters(run: Run, ground: Color) -> Color | None:
 
 def _least(run: Run) -> float:
     return LEAST_FOR_LARGE if run.size >= (LARGE_BOLD if run.bold else LARGE) else LEAST
+
+
+def _is_lost(run: Run, letters: Color, ground: Color) -> bool:
+    """An outline or a shadow shows letters on any background."""
+    is_alike = all(abs(one - other) <= ALIKE for one, other in zip(letters.channels, ground.channels))
+    return is_alike and not run.outline and not run.effects
 
 
 def _contrast(first: Color, second: Color) -> float:

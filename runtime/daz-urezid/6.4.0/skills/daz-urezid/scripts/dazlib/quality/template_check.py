@@ -18,6 +18,7 @@ from ..pptx.placeholder import KINDS
 from ..roster import read_page
 from ..svg.document import Document, Element, UnreadablePage, local_name
 from .bounds import BOUNDS
+from .contrast import shows_its_words
 from .page import CheckedPage
 from .page_check import check_page
 from .structure import SCOPE
@@ -109,6 +110,7 @@ def _page(name: str, document: Document, pictures: Pictures, canvas: Canvas | No
     for issue in check_page(page):
         if issue.blocking and issue.scope not in ("native-object", "page-role", "layout", "grouping"):
             yield Finding(issue.scope.replace("-", "_"), f"{name}: {issue.message}", issue.scope in INHERITED)
+    yield from (Finding(issue.scope, f"{name}: {issue.message}") for issue in shows_its_words(page))
 
 
 def _structure(document: Document) -> Iterator[Finding]:
