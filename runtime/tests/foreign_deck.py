@@ -87,8 +87,10 @@ def foreign_deck(
     order: Sequence[int] | None = None,
     parts: Mapping[str, str | bytes] | None = None,
     relations: Mapping[str, tuple[str, str]] | None = None,
+    tables: str = "<a/>",
 ) -> bytes:
-    """`order` lists the slides that are shown, from 1. `relations` are those of all slides, by id: kind and target."""
+    """`order` lists the slides that are shown, from 1. `relations` are those of all slides, by id: kind and target.
+    `tables` has the styles of tables."""
     above = shape(2, "Click", place(*TITLE_PLACE), 'type="title"') + layout
     own = "".join(
         f'<Relationship Id="{key}" Type="{RELATIONS}/{kind}" Target="{target}"/>'
@@ -104,7 +106,9 @@ def foreign_deck(
         "ppt/_rels/presentation.xml.rels": _relations(
             ("slideMaster", "slideMasters/slideMaster1.xml"),
             *(("slide", f"slides/slide{at}.xml") for at in range(1, len(slides) + 1)),
+            ("tableStyles", "tableStyles.xml"),
         ),
+        "ppt/tableStyles.xml": tables,
         "ppt/slideMasters/slideMaster1.xml": f"<p:sldMaster {NAMESPACES}><p:cSld><p:spTree>{ROOT}"
         + shape(2, "Title", place(0, 0, 1, 1), 'type="title"')
         + shape(3, "Body", place(30, 130, 640, 400), 'type="body" idx="1"')

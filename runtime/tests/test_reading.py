@@ -112,6 +112,28 @@ class Reading(unittest.TestCase):
         (thing,) = self.objects(table(2, [cell("wide", 'gridSpan="2"'), cell("stale", 'hMerge="1"')], ["a", "b"]))
         self.assertEqual([[cell.text for cell in row] for row in thing.table.rows], [["wide", ""], ["a", "b"]])
 
+    def test_cells_take_their_colours_from_the_style_of_their_table(self):
+        def part(kind: str, fill: str, text: str) -> str:
+            paint = f'<a:tcStyle><a:fill><a:solidFill><a:schemeClr val="{fill}"/></a:solidFill></a:fill></a:tcStyle>'
+            return f'<a:{kind}><a:tcTxStyle><a:schemeClr val="{text}"/></a:tcTxStyle>{paint}</a:{kind}>'
+
+        parts = part("wholeTbl", "lt2", "dk2") + part("band2H", "accent3", "dk1") + part("firstRow", "accent2", "lt1")
+        styles = f'<a:tblStyleLst xmlns:a="{DRAWING}"><a:tblStyle styleId="own">{parts}</a:tblStyle></a:tblStyleLst>'
+        red = '<a:tcPr><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill></a:tcPr>'
+        rows = table(2, ["Port"], ["Kiel"], ["Wismar"], [cell("Rostock").replace("<a:tcPr/>", red)])
+        body = [("EEEEEE", "222244"), ("A5A5A5", "111111"), ("FF0000", "222244")]
+        for properties, colors in (
+            ('<a:tblPr firstRow="1" bandRow="1"><a:tableStyleId>own</a:tableStyleId>', [("ED7D31", "FFFFFF"), *body]),
+            ('<a:tblPr firstRow="1"><a:tableStyleId>unlisted</a:tableStyleId>', [("4472C4", "FFFFFF")]),
+            ('<a:tblPr firstRow="1">', [(None, None)]),
+        ):
+            with self.subTest(properties):
+                deck = foreign_deck(rows.replace("<a:tblPr/>", f"{properties}</a:tblPr>"), tables=styles)
+                cells = [row[0] for row in self.read(deck).slide(1).objects[0].table.rows]
+                found = [(each.fill, next(each.body.paragraphs[0].runs).color) for each in cells]
+                rgb = [tuple(color and color.rgb for color in pair) for pair in found]
+                self.assertEqual(rgb[: len(colors)], colors)
+
     def test_a_diagram_has_the_words_of_its_data_else_of_its_drawing(self):
         def point(key: int, text: str) -> str:
             words = f"<dgm:t><a:bodyPr/><a:p><a:r><a:t>{text}</a:t></a:r></a:p></dgm:t>" if text else ""

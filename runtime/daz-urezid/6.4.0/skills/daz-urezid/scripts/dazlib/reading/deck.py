@@ -1,6 +1,7 @@
 """A whole deck: its slides in the order in which they are shown."""
 from collections import Counter
 from collections.abc import Iterator
+from contextlib import suppress
 from functools import cached_property
 from pathlib import Path
 from typing import BinaryIO
@@ -158,7 +159,16 @@ class Deck:
 
     @cached_property
     def _style(self) -> DeckStyle:
-        return DeckStyle(self.package, child(self._root, name("p:defaultTextStyle")), self.language)
+        text = child(self._root, name("p:defaultTextStyle"))
+        return DeckStyle(self.package, text, self._table_styles, self.language)
+
+    @property
+    def _table_styles(self) -> Element | None:
+        """Tables can be read without them."""
+        part = self.package.related(self.part, "tableStyles")
+        with suppress(DamagedDeck):
+            return self.package.xml(part) if part else None
+        return None
 
 
 def _colors(root: Element, above: Colors) -> Colors:

@@ -41,6 +41,8 @@ class DeckStyle(NamedTuple):
     package: Package
     text: Element | None
     """`p:defaultTextStyle`."""
+    tables: Element | None
+    """`a:tblStyleLst`."""
     language: str
 
 
@@ -126,7 +128,8 @@ class Sheet:
         for content in children(data) if data is not None else ():
             match local(content):
                 case "tbl":
-                    return SlideObject(kind="table", table=read_table(content, self._formats()), **given)
+                    table = read_table(content, self._formats(), self._style.tables)
+                    return SlideObject(kind="table", table=table, **given)
                 case "chart":
                     return self._chart(content, given)
                 case "relIds" if content.tag.startswith(f"{{{DIAGRAM}}}"):

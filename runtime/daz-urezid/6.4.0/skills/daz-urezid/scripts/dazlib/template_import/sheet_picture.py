@@ -209,17 +209,19 @@ class SheetPicture:
         heights = [max(LOWEST_ROW, height) for height in table.heights]
         rows = _edges(heights, box.y, max(box.height, sum(heights)))
         columns = _edges(table.widths, box.x, sum(table.widths) or box.width)
+        texts: list[tuple[TextBody, Frame]] = []
         for cell in table.cells:
             if cell.is_covered or cell.row + 1 >= len(rows) or cell.column + 1 >= len(columns):
                 continue
             right = columns[min(len(columns) - 1, cell.column + cell.columns)]
             bottom = rows[min(len(rows) - 1, cell.row + cell.rows)]
             place = Box(columns[cell.column], rows[cell.row], right - columns[cell.column], bottom - rows[cell.row])
-            own = child(cell.element, name("a:tcPr"), name("a:solidFill"))
-            color = self._sheet.colors.inside(own) if own is not None else self._accent(0) if cell.row == 0 else None
-            yield f'<rect {_places(place)} {painted(color) or NOTHING} stroke="#BFBFBF"/>'
+            yield f'<rect {_places(place)} {painted(cell.fill) or NOTHING} stroke="#BFBFBF"/>'
             if cell.body:
-                yield from self._texts(cell.body, Frame(place), "t")
+                texts.append((cell.body, Frame(place)))
+        # Words may need more room than their row says, and the next row would cover them.
+        for body, frame in texts:
+            yield from self._texts(body, frame, "t")
 
     def _accent(self, number: int):
         return self._sheet.colors.theme.palette.get(ACCENTS[number % len(ACCENTS)])
