@@ -110,13 +110,19 @@ class Intake(unittest.TestCase):
             "</a:rPr><a:t>, now</a:t></a:r></a:p>",
             place(30, 130, 300, 200),
         )
+        content += shape(4, "Order").replace(
+            'name="Shape 4"/>', 'name="Shape 4"><a:hlinkClick r:id="rId7"/></p:cNvPr>'
+        )
+        linked = '<a:p><a:r><a:rPr><a:hlinkClick r:id="rId7"/></a:rPr><a:t>Bridge</a:t></a:r></a:p>'
+        content += table(5, ["Harbour", f"<a:tc><a:txBody><a:bodyPr/>{linked}</a:txBody><a:tcPr/></a:tc>"])
         relations = {
             "rId7": ("hyperlink", 'https://example.com/plan" TargetMode="External'),
             "rId8": ("hyperlink", 'file:///C:/plan.xlsx" TargetMode="External'),
         }
         _, [slide] = self.take_in(content, relations=relations)
-        link = {"text": "our plan", "before": "See ", "address": "https://example.com/plan"}
-        self.assertEqual(slide["links"], [link])
+        opened = [(link["before"], link["text"], link["address"]) for link in slide["links"]]
+        plan = "https://example.com/plan"
+        self.assertEqual(opened, [("See ", "our plan", plan), ("", "Order", plan), ("", "Bridge", plan)])
 
     def test_signs_that_only_some_fonts_have_are_those_of_all(self):
         wingdings = '<a:rPr><a:latin typeface="Wingdings"/></a:rPr>'
