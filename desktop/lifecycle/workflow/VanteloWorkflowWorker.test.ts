@@ -159,3 +159,23 @@ it("a step that nobody can resume fails, and can be tried again by its user", as
   })
   await test.worker.close()
 })
+
+it("whoever tries a step again gets all of its automatic retries again", async () => {
+  using test = await open()
+  await test.worker.start()
+  const step = { runId: test.runs[0]!, stepKey: "one", owner: "me" }
+  const failAgain = async () => {
+    test.endOf("one").reject(new VanteloWorkflowExecutionError("MODEL_RATE_LIMITED"))
+    await test.settle()
+    test.clock.now += 120
+    await test.worker.reconcileOnce()
+    return (await test.statuses())[0]
+  }
+  const tries = ["RUNNING", "RUNNING", "RUNNING", "RETRYABLE_FAILED"]
+  for (const status of tries) expect(await failAgain()).toBe(status)
+  const now = second(test.clock.now)
+  await test.store.claimStep({ ...step, now, leaseExpiresAt: now })
+  await test.worker.reconcileOnce()
+  for (const status of tries) expect(await failAgain()).toBe(status)
+  await test.worker.close()
+})

@@ -55,6 +55,8 @@ export class VanteloWorkflowWorker {
   readonly #live = new Map<string, LiveExecution>()
   /** Steps that this worker claimed itself. Others of this instance are driven by whoever claimed them. */
   readonly #claimed = new Set<string>()
+  /** How often each step was tried again by itself, since its user or a new start of the application began it. */
+  readonly #retries = new Map<string, number>()
   /** One step at a time, also while reconciliations overlap. */
   #claiming = false
   #running = false
@@ -133,11 +135,11 @@ export class VanteloWorkflowWorker {
     const live = this.#live.get(run.id)
     if (live) return this.#failIfStalled(live, run.lastProgressAt, now)
     if (decision.kind !== "CLAIM" || this.#live.size > 0 || this.#claiming) return
-    const step = state.steps.find(({ stepKey }) => stepKey === decision.stepKey)
-    if (step && this.#isDrivenElsewhere(step)) return
+    const step = state.steps.find(({ stepKey }) => stepKey === decision.stepKey)!
+    if (this.#isDrivenElsewhere(step)) return
     this.#claiming = true
     try {
-      await this.#claimAndResume(run, decision.stepKey, now)
+      await this.#claimAndResume(run, step, now)
     } finally {
       this.#claiming = false
     }
@@ -149,11 +151,13 @@ export class VanteloWorkflowWorker {
     return isHeldByService && !isGivenUp(step)
   }
 
-  async #claimAndResume(run: LiveExecution["run"], stepKey: string, now: string): Promise<void> {
+  async #claimAndResume(run: LiveExecution["run"], waiting: WorkflowStepRecord, now: string): Promise<void> {
+    const { stepKey } = waiting
     const lease = { owner: this.#owner, now, leaseExpiresAt: addWorkflowLease(now) }
     const step = await this.#persistence.claimStep({ runId: run.id, stepKey, ...lease })
     if (!step) return
     this.#claimed.add(step.id)
+    this.#retries.set(step.id, waiting.status === "RETRY_WAIT" ? (this.#retries.get(step.id) ?? 0) + 1 : 0)
     try {
       await this.#executions.validateCheckpoint(run)
       const recreateSession = !(await this.#executions.sessionValid(run))
@@ -224,9 +228,10 @@ export class VanteloWorkflowWorker {
       error instanceof VanteloWorkflowExecutionError ? error : new VanteloWorkflowExecutionError("INTERNAL_ERROR")
     this.#warn("workflow.execution.failed", error, failureCode)
     this.#telemetry(lifecycleOf("run-failed", run, step, { failureCode }))
-    const attempt = { runId: run.id, stepKey: step.stepKey, owner: this.#owner, attempt: step.attempt }
+    const owned = { runId: run.id, stepKey: step.stepKey, owner: this.#owner }
+    const retries = this.#retries.get(step.id)
     await this.#quietly("workflow.failure.persist.failed", async () => {
-      await this.#coordinator.fail({ ...attempt, failureCode, message, failedAt: this.#now() })
+      await this.#coordinator.fail({ ...owned, failureCode, message, retries, failedAt: this.#now() })
       // Its user may have a service try it again.
       this.#claimed.delete(step.id)
     })

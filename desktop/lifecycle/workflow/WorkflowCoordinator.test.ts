@@ -55,11 +55,11 @@ it.each<[WorkflowRunStatus, Partial<WorkflowStepRecord>, number, object]>([
 it("an automatic failure is tried again after longer and longer pauses, and in the end by the user", async () => {
   using test = await stored()
   const outcomes: unknown[] = []
-  for (let attempt = 1; attempt <= 4; attempt++) {
+  for (let retries = 0; retries <= 3; retries++) {
     const step = { runId: test.runId, stepKey: "generate-page:P01", owner: "me" }
     await test.store.claimStep({ ...step, now: second(0), leaseExpiresAt: second(30) })
     const details = { failureCode: "WORKFLOW_STALLED", message: "no news", failedAt: second(0) }
-    const { run, steps } = await test.coordinator.fail({ ...step, attempt, ...details })
+    const { run, steps } = await test.coordinator.fail({ ...step, retries, ...details })
     outcomes.push([run.status, steps[0]?.nextRetryAt, steps[0]?.resumeAction])
   }
   expect(outcomes).toEqual([
@@ -79,7 +79,7 @@ it.each([
   using test = await stored()
   const step = { runId: test.runId, stepKey: "generate-page:P01", owner: "me" }
   await test.store.claimStep({ ...step, now: second(0), leaseExpiresAt: second(30) })
-  const state = await test.coordinator.fail({ ...step, attempt: 1, failureCode, message: "no", failedAt: second(1) })
+  const state = await test.coordinator.fail({ ...step, failureCode, message: "no", failedAt: second(1) })
   const code = failureCode === "NOBODY_KNOWS_IT" ? "INTERNAL_ERROR" : failureCode
   expect(test.coordinator.snapshot(state)).toMatchObject({
     status,

@@ -44,8 +44,8 @@ export interface FailedAttempt {
   readonly failureCode: string
   readonly message: string
   readonly failedAt: string
-  /** Its number, where nobody but the workflow worker tries again. */
-  readonly attempt?: number
+  /** How often the workflow worker has tried again by itself, where it does that. */
+  readonly retries?: number | undefined
 }
 
 /**
@@ -56,13 +56,13 @@ export const failedStep = ({
   failureCode: told,
   message: failureMessage,
   failedAt,
-  attempt = Infinity,
+  retries = Infinity,
 }: FailedAttempt): Omit<StepFailure, keyof OwnedStep> => {
   const failureCode = Object.hasOwn(rules, told) ? told : "INTERNAL_ERROR"
   const [failureClass, resumeAction, isTransient = false] = rules[failureCode] as Rule
   const failure = { failureCode, failureClass, failureMessage, failedAt }
   if (!isTransient) return { ...failure, status: statusOf[failureClass], resumeAction }
-  const delay = retryDelays[attempt - 1]
+  const delay = retryDelays[retries]
   if (delay === undefined) return { ...failure, status: "RETRYABLE_FAILED", resumeAction: "RETRY_STEP" }
   const nextRetryAt = new Date(Date.parse(failedAt) + delay).toISOString()
   return { ...failure, status: "RETRY_WAIT", resumeAction, nextRetryAt }
