@@ -16,6 +16,7 @@ import type { ProductDatabase } from "../storage/ProductDatabase.ts"
 import { LocalStandardSourcePersistence } from "../storage/sources/LocalStandardSourcePersistence.ts"
 import { SqliteProjectRepository } from "../storage/SqliteProjectRepository.ts"
 import { ProjectSources } from "../workflows/ProjectSources.ts"
+import { createDocumentContexts, planningRoom } from "../workflows/standard/documentContext.ts"
 import { OutlineTurns } from "../workflows/standard/OutlineTurns.ts"
 import { recommendations } from "../workflows/standard/recommendations.ts"
 import { releaseInterruptedSources } from "../workflows/standard/releaseInterruptedSources.ts"
@@ -32,16 +33,19 @@ export interface StandardWorkflowSurroundings {
   readonly runtime: PresentationRuntime | undefined
   readonly sessions: AgentSessionPort
   readonly work: ProjectWork
+  /** How many tokens the model can read at once, where that is known. */
+  readonly modelRoom: () => number | undefined
 }
 
 /** Joins what leads from documents to a confirmed outline. What comes after it is the generation's. */
 export const createStandardWorkflow = (
   database: ProductDatabase,
-  { userData, runtime, sessions, work }: StandardWorkflowSurroundings,
+  { userData, runtime, sessions, work, modelRoom }: StandardWorkflowSurroundings,
 ) => {
   const id = randomUUID
   const sources = new LocalStandardSourcePersistence(database)
   const outline = new LocalStandardOutlinePersistence(database)
+  const loadDocuments = createDocumentContexts(sources, () => planningRoom(modelRoom()))
   const parser = createParser(runtime)
   const adapter = createDazUrezidAdapter(runtime)
   const confirmation =
@@ -54,7 +58,7 @@ export const createStandardWorkflow = (
         sessions,
         recovery: new LocalProjectRecoveryPersistence(database),
         outline,
-        sources,
+        loadDocuments,
       }),
       artifacts: new LocalStandardConfirmationArtifacts({ recommendations }),
       work,
@@ -74,7 +78,8 @@ export const createStandardWorkflow = (
         templates: createTemplateCandidates(database, join(userData, "templates")),
       }),
       sources: new StandardSourceService(new ProjectSources({ persistence: sources, files, work })),
-      analysis: parser && new SourceAnalysisService({ persistence: sources, parser, sessions, work, id }),
+      analysis:
+        parser && new SourceAnalysisService({ persistence: sources, parser, sessions, work, loadDocuments, id }),
       outline: new StandardOutlineService({ persistence: outline, id }),
       confirmation,
     },

@@ -70,6 +70,7 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     runtime: presentationRuntime,
     sessions: generation.sessions,
     work: generation.work,
+    modelRoom: options.currentModelRoom,
   })
 
   const templates = createTemplates(database, {

@@ -65,9 +65,9 @@ describe("presentation script", () => {
 
   it("tells something of each document, and no figures but theirs", () => {
     const prompt = [
-      "[PDF:a1] Arrests: By age. … Fraud | 1,161.2 | 9 … Arson | 95 | 1 … Theft | 8 | 3",
-      "[DOCX:b2] Plan\nWe begin in spring. It costs nothing.",
-      "[XLSX:c3] Workbook with 1 sheet: Regions (1 rows, 2 columns).\n\n## Regions\n\n| South | Stable |\n| --- | --- |",
+      "> [a.pdf] Arrests: By age. … Fraud | 1,161.2 | 9 … Arson | 95 | 1 … Theft | 8 | 3",
+      "> [b.docx] Plan\n> We begin in spring. It costs nothing.",
+      "> [c.xlsx] Workbook with 1 sheet: Regions (1 rows, 2 columns).\n> Regions\n> South | Stable",
     ].join("\n")
     const outline = converse(prompt, ["vantelo_publish_outline"]).results[0]?.input as any
     assert.deepStrictEqual(outline.pages.slice(1, 4), [

@@ -63,10 +63,11 @@ export const openStandardProject = async (fields: Partial<ProjectSnapshot> = {})
     pythonVersion: "development",
     dazUrezidVersion: "6.4.0",
   }
+  const modelRoom = () => undefined
   let work: ProjectWork
   const open = () => {
     work = new ProjectWork()
-    return createStandardWorkflow(storage.database, { userData: storage.path, runtime, sessions, work })
+    return createStandardWorkflow(storage.database, { userData: storage.path, runtime, sessions, work, modelRoom })
   }
   let workflow = open()
 
