@@ -146,6 +146,12 @@ describe("the tools of the presentation", { timeout: 120_000 }, () => {
     expect(readdirSync(join(deck.project().projectPath, "svg_output"))).toEqual([])
   })
 
+  it("take the code of a language, and not its name", async () => {
+    using deck = await open({ workflowType: "generate-pptx", status: "ANALYZING" })
+    const strategy = deck.call("vantelo_publish_strategy", { language: "Chinese" })
+    await expect(strategy).rejects.toThrow("language: Name it as en or zh-CN")
+  })
+
   it("serve only the session to which the project is bound", async () => {
     using deck = await open()
     const message = "Tessaret Session is not bound to this Vantelo project"
