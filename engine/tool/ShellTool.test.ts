@@ -2,7 +2,7 @@ import { assert, describe, layer } from "@effect/vitest"
 import { Effect, Exit, Fiber, Layer, Logger, Schedule } from "effect"
 import { execFileSync } from "node:child_process"
 import { existsSync, readFileSync, rmSync, symlinkSync } from "node:fs"
-import { dirname, join } from "node:path"
+import { dirname, join, parse } from "node:path"
 import * as Config from "../config/Config.ts"
 import * as RuntimeFlags from "../foundation/environment/RuntimeFlags.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
@@ -167,6 +167,16 @@ layer(Layer.mergeAll(toolServices(nodes), Logger.layer([])), { excludeTestServic
       folder.write({ go: "" })
       yield* until(() => existsSync(folder.path("done")))
       yield* until(() => !isAlive(pid))
+    }),
+  )
+
+  it.effect("asks each time for a path that can't be told", () =>
+    Effect.gen(function* () {
+      const folder = yield* openFolder({})
+      const { context, asked } = toolCall()
+      yield* folder.inside(run(ShellTool, { command: 'rm -f "$NONE"' }, context))
+      const { patterns, always } = asked[0]!
+      assert.deepStrictEqual({ patterns, always }, { patterns: [join(parse(folder.root).root, "*")], always: [] })
     }),
   )
 

@@ -1,4 +1,4 @@
-import { join } from "node:path"
+import { dirname, join } from "node:path"
 import { Effect } from "effect"
 import * as Config from "../config/Config.ts"
 import * as RuntimeFlags from "../foundation/environment/RuntimeFlags.ts"
@@ -30,7 +30,9 @@ const askFor = Effect.fn("ShellTool.ask")(function* (
   if (dirs.size > 0) {
     const globs = [...dirs].map(patternOf)
     const metadata = { command, directories: [...dirs], patterns: globs }
-    yield* ask({ permission: "external_directory", patterns: globs, always: globs, metadata })
+    // Whoever lets a command change what can't be told hasn't opened the whole disk.
+    const remembered = [...dirs].filter((directory) => dirname(directory) !== directory).map(patternOf)
+    yield* ask({ permission: "external_directory", patterns: globs, always: remembered, metadata })
   }
   if (patterns.size > 0) {
     yield* ask({ permission: ToolID, patterns: [...patterns], always: [...always], metadata: { command } })
