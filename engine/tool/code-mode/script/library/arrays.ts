@@ -24,11 +24,26 @@ const standard =
 
 /** The same for what puts values into the list, which begin at this argument. */
 const inserting =
-  (first: number, ...numbers: ReadonlyArray<string | undefined>) =>
+  (first: number, insert: (list: List, args: Args, name: string) => Value) =>
   (list: List, args: Args, name: string): Value => {
     for (const value of args.slice(first)) rejectCircularInsertion(list, value, `Array.${name} result`)
-    return standard(...numbers)(list, args, name)
+    return insert(list, args, name)
   }
+
+/** A call of the host's own can't take as many values as a list holds. */
+const append = (list: List, values: Args): List => {
+  for (const value of values) list.push(value)
+  return list
+}
+
+const splice = (list: List, args: Args): List => {
+  const [start, count = args.length === 1 ? Infinity : 0, ...values] = args as [number?, number?, ...Args]
+  const rest = list.slice(start)
+  list.length -= rest.length
+  const removed = rest.splice(0, count)
+  append(append(list, values), rest)
+  return removed
+}
 
 const join = (list: List, args: Args): Value => {
   const [separator = ","] = args
@@ -80,24 +95,26 @@ export const arrayMethods: Methods<List> = {
   lastIndexOf: standard(undefined, "start index"),
   at: standard("index"),
   slice: standard("start", "end"),
-  concat: standard(),
+  concat: (list, args) => args.reduce<List>((all, arg) => append(all, Array.isArray(arg) ? arg : [arg]), [...list]),
   flat: standard("depth"),
   reverse: (list) => list.toReversed(),
   toReversed: (list) => list.toReversed(),
   sort: (list, [comparator]) => sortArray(list, comparator),
   toSorted: (list, [comparator]) => sortArray(list, comparator),
   with: replaced,
-  push: (list, args) => {
-    for (const value of args) rejectCircularInsertion(list, value, "Array.push result")
-    // A call of the host's own can't take as many values as a list holds.
-    for (const value of args) list.push(value)
+  push: inserting(0, (list, args) => append(list, args).length),
+  unshift: inserting(0, (list, args) => {
+    splice(list, [0, 0, ...args])
     return list.length
-  },
-  unshift: inserting(0),
+  }),
   pop: standard(),
   shift: standard(),
-  splice: inserting(2, "start", "delete count"),
-  fill: inserting(0, undefined, "start", "end"),
+  splice: inserting(2, (list, args, name) => {
+    requireNumber(args[0], name, "start")
+    requireNumber(args[1], name, "delete count")
+    return splice(list, args)
+  }),
+  fill: inserting(0, standard(undefined, "start", "end")),
   copyWithin: standard("target index", "start", "end"),
   keys: (list) => [...list.keys()],
   values: (list) => [...list],

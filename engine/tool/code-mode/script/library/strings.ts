@@ -51,7 +51,7 @@ const concat = (text: string, args: Args): Value => {
     args,
     args.map(() => "string"),
   )
-  return text.concat(...args.map(String))
+  return text + args.join("")
 }
 
 const match = (text: string, [pattern]: Args): Value => {
@@ -159,7 +159,7 @@ export const stringMember = (text: string, key: string | number): Value => {
 const fromCodes = (name: "fromCharCode" | "fromCodePoint") => (codes: Args) => {
   if (codes.some((code) => typeof code !== "number"))
     throw new InterpreterRuntimeError(`String.${name} expects number arguments.`)
-  return String[name](...codes.map(Number))
+  return codes.map((code) => String[name](Number(code))).join("")
 }
 
 export const stringStatics: Members = {
