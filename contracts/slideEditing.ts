@@ -51,6 +51,8 @@ export const editableElementBase = {
    * size of its own.
    */
   partOf: positiveInteger.optional(),
+  /** Its chart is drawn with earlier numbers than those that it has, and gets in the deck. */
+  isOutdated: z.literal(true).optional(),
 }
 
 export type EditableSvgElement = z.infer<typeof editableSvgElementSchema>

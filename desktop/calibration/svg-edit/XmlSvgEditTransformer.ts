@@ -15,7 +15,7 @@ import { addressableElements } from "./editorIds.ts"
 import type { Room } from "./flowText.ts"
 import { fontSizeOf, layOutText } from "./layOutText.ts"
 import { type Box, identity, type Matrix, multiply, parseTransform, transformBox } from "./Matrix.ts"
-import { nativeGroupAround } from "./nativeData.ts"
+import { isOutdated, nativeGroupAround } from "./nativeData.ts"
 import { inherited, numberAttribute, readCanvas, readPage, writePage } from "./SvgPage.ts"
 import { typedText } from "./paragraphs.ts"
 import { mainLook, sizeOf } from "./textLines.ts"
@@ -76,7 +76,8 @@ export class XmlSvgEditTransformer {
     const elements = [...addressableElements(document)].flatMap(([id, element]) => {
       const whole = nativeGroupAround(element)
       if (!wholes.includes(whole)) wholes.push(whole)
-      return this.#describe(id, element, wholes.indexOf(whole) || undefined)
+      const part = whole && { partOf: wholes.indexOf(whole), ...(isOutdated(whole) && { isOutdated: true }) }
+      return this.#describe(id, element, part)
     })
     return { canvas: readCanvas(document.documentElement!), elements }
   }
@@ -104,7 +105,7 @@ export class XmlSvgEditTransformer {
   }
 
   /** What has no extent, or looks that the editor can't name, stays as it is: nobody could select it. */
-  #describe(id: string, element: Element, partOf: number | undefined): readonly EditableSvgElement[] {
+  #describe(id: string, element: Element, part: object | undefined): readonly EditableSvgElement[] {
     const kind = kinds[element.localName ?? ""]
     if (!kind || !isDrawn(element)) return []
     const isText = kind === "text"
@@ -115,7 +116,7 @@ export class XmlSvgEditTransformer {
       fill: isText ? mainLook(element, "fill") : inherited(element, "fill"),
       stroke: optional(element, "stroke"),
       opacity: element.hasAttribute("opacity") ? numberAttribute(element, "opacity") : undefined,
-      partOf,
+      ...part,
       ...(isText && {
         text: typedText(element),
         fontFamily: optional(element, "font-family"),
