@@ -47,4 +47,6 @@ test("a proposal for one slide, with what the agent says of it, survives changes
   await told(page, "Accepted")
   await press(page, "Text")
   expect(await page.getByRole("textbox", { name: "Text" }).inputValue()).toBe("The moon pulls")
+  await page.getByRole("textbox", { name: "Text" }).fill("So many words that they cover what stands below")
+  await told(page, "Texts lie on each other")
 }, 120_000)

@@ -1,15 +1,16 @@
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { runsOffSlide } from "@vantelo/contracts/runsOffSlide"
 import { type EditableSlideDocument, editableSlideDocumentSchema } from "@vantelo/contracts/slideEditing"
+import { withAlikeFonts } from "../../runtime/svg/withAlikeFonts.ts"
 import type { DraftText } from "../stores/SqliteCalibrationPersistence.ts"
 import type { IndexedSlide, LoadedSlide } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import { forSlides, PreviewPictures } from "../svg-edit/PreviewPictures.ts"
 import { inlineSvgProjectImages } from "../svg-edit/projectImages.ts"
-import { withAlikeFonts } from "../svg-edit/withAlikeFonts.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import type { CalibrationSourcePage } from "./CalibrationSource.ts"
 import { Recollection } from "./Recollection.ts"
 import { slideTitle } from "./slideTitle.ts"
+import type { TextOverlaps } from "./TextOverlaps.ts"
 
 /** What the record of a page can hold. */
 const longestPreview = 14_000_000
@@ -28,15 +29,17 @@ type Inspection = ReturnType<XmlSvgEditTransformer["inspect"]> | undefined
 /** The pages of a deck as they are with their drafts. A page that hasn't changed isn't looked at again. */
 export class CalibrationPages {
   readonly #transformer: XmlSvgEditTransformer
+  readonly #overlaps: TextOverlaps
   readonly #pictures: Readonly<Record<PreviewSize, PreviewPictures>>
   #neighbours: ReturnType<typeof setTimeout> | undefined
   readonly #previews = new Recollection<Promise<string | undefined>>()
   readonly #inspections = new Recollection<Inspection>()
   readonly #documents = new Recollection<EditableSlideDocument | undefined>()
 
-  constructor(transformer: XmlSvgEditTransformer, small: PreviewPictures) {
+  constructor(transformer: XmlSvgEditTransformer, small: PreviewPictures, overlaps: TextOverlaps) {
     this.#pictures = { slide: new PreviewPictures(forSlides), list: small }
     this.#transformer = transformer
+    this.#overlaps = overlaps
   }
 
   /** Their pictures are drawn when somebody asks for them. */
@@ -100,6 +103,7 @@ export class CalibrationPages {
       editableElementCount: inspected?.elements.length ?? 0,
       locked,
       runsOff: inspected?.elements.some((element) => runsOffSlide(element, inspected.canvas)) ?? false,
+      overlaps: this.#overlaps.look(project, slide.id, digest, edited?.svg),
       // More elements than the record allows: such a page can still be changed by words.
       document: inspected && this.#document(digest, { ...state, ...inspected }),
     }

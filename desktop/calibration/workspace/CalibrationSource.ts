@@ -11,6 +11,7 @@ import type { CalibrationVersion } from "../stores/CalibrationVersion.ts"
 import type { SlideDraft } from "../stores/SlideDraft.ts"
 import type { EvidenceBundle } from "../stores/SqliteCalibrationEvidencePersistence.ts"
 import type { CalibrationEvents } from "./projectCalibrationTimeline.ts"
+import type { Overlap } from "./TextOverlaps.ts"
 
 /** A page as it is with its draft. */
 export interface CalibrationSourcePage {
@@ -27,6 +28,7 @@ export interface CalibrationSourcePage {
   readonly locked: boolean
   /** What no check has seen yet, and every one will refuse. */
   readonly runsOff: boolean
+  readonly overlaps: Overlap
   readonly document?: EditableSlideDocument | undefined
 }
 

@@ -20,9 +20,10 @@ import { withPictures } from "./withPictures.ts"
 /** What the page is told, as soon as its pictures are drawn. */
 type Answer = () => Promise<DeliveryCalibrationWorkspace>
 
-interface Reading {
-  readonly source: CalibrationSource
-  readonly view: DeliveryCalibrationWorkspace
+/** What an answer waits for. */
+interface Patience {
+  readonly pictures: boolean
+  readonly check: boolean
 }
 
 /** What the calibration page shows, does and may deliver. It stores nothing itself. */
@@ -36,11 +37,11 @@ export class DeliveryCalibrationService {
     this.#tasks = tasks
   }
 
-  /** The first answer about a deck comes at once. Pictures that take longer are there for whoever asks again. */
+  /** The first answer about a deck comes at once. What takes longer is there for whoever asks again. */
   async load(projectId: string, focus?: CalibrationFocus): Promise<Answer> {
     const isFirst = this.#opened !== projectId
     this.#opened = projectId
-    return this.#answer(await this.#read(projectId, focus), !isFirst)
+    return answerOf(await this.#read(projectId), focus, { pictures: !isFirst, check: !isFirst })
   }
 
   /** Whoever asks again about a deck also wants to know whether the agent can help, however long its engine takes to start. */
@@ -54,11 +55,11 @@ export class DeliveryCalibrationService {
     if (command.type === "SET_FOCUS") {
       const focus = calibrationFocusSchema.parse(command.focus)
       await this.#source.saveFocus(projectId, focus)
-      return this.#answer(await this.#read(projectId, focus), false)
+      return answerOf(await this.#read(projectId), focus, { pictures: false, check: false })
     }
     await (this.#source.commands[command.type] as (command: CalibrationCommand) => Promise<void>)(command)
     const focus = "pageId" in command ? ({ panel: "PAGE", pageId: command.pageId } as const) : undefined
-    return this.#answer(await this.#read(projectId, focus), true)
+    return answerOf(await this.#read(projectId), focus, { pictures: true, check: false })
   }
 
   async start(input: CalibrationTask): Promise<WorkflowSnapshot> {
@@ -69,7 +70,9 @@ export class DeliveryCalibrationService {
 
   /** Proves that the version may go out: checked without errors, confirmed, and with no edit beside it. */
   async prepareExport(projectId: string, calibrationVersionId: string): Promise<CalibrationExportSnapshot> {
-    const { calibrationVersion, draft, readiness, evidence, confirmation } = (await this.#read(projectId)).view
+    const { calibrationVersion, draft, readiness, evidence, confirmation } = calibrationView(
+      await this.#read(projectId),
+    )
     if (calibrationVersion.id !== calibrationVersionId) throw new Error("Calibration Version is stale")
     if (draft.status !== "CLEAN") throw new Error("Calibration Draft must be checkpointed before export")
     if (readiness.state !== "READY") throw new Error("Calibration Version is not ready for export")
@@ -81,18 +84,22 @@ export class DeliveryCalibrationService {
     return { calibrationVersionId, evidenceId: final.id, qualityRunId, confirmationId: confirmation.id }
   }
 
-  #answer({ source, view }: Reading, isComplete: boolean): Answer {
-    return async () => deliveryCalibrationWorkspaceSchema.parse(await withPictures(view, source, isComplete))
-  }
-
-  async #read(projectId: string, focus?: CalibrationFocus): Promise<Reading> {
+  async #read(projectId: string): Promise<CalibrationSource> {
     if (projectId.trim() === "") throw new Error("Calibration Project ID is required")
     const source = await this.#source.load(projectId)
     if (!source) throw new Error("Calibration Project was not found")
     requireRelations(consistency, source)
-    return { source, view: calibrationView(source, focus) }
+    return source
   }
 }
+
+const answerOf =
+  (source: CalibrationSource, focus: CalibrationFocus | undefined, { pictures, check }: Patience): Answer =>
+  async () => {
+    const overlaps = await Promise.all(source.pages.map((page) => page.overlaps(check)))
+    const view = calibrationView(source, { focus, overlapping: source.pages.filter((_, index) => overlaps[index]) })
+    return deliveryCalibrationWorkspaceSchema.parse(await withPictures(view, source, pictures))
+  }
 
 const consistency: Relations<CalibrationSource> = [
   [

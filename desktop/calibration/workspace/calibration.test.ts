@@ -18,6 +18,7 @@ import { LocalCalibrationContentStore } from "../stores/LocalCalibrationContentS
 import { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
 import { failingRename } from "../stores/testing/failingRename.ts"
 import { CalibrationVersionService } from "../stores/CalibrationVersionService.ts"
+import type { CalibrationDependencies } from "./createVanteloCalibrationWorkspace.ts"
 import { EditHistories } from "./EditHistories.ts"
 import { agent, type Edit, type EditContext, writes } from "./testing/agent.ts"
 import { openCalibration } from "./testing/openCalibration.ts"
@@ -26,7 +27,10 @@ const page = (word: string) =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1280 720"><rect id="bar" width="0" height="9"/><text id="title" x="80" y="100" font-size="40">${word}</text></svg>`
 
 /** A generated and checked deck of three pages, "one" to "three", whose user begins to polish it. */
-const open = async (sessions?: (database: ProductDatabase) => AgentSessionPort) => {
+const open = async (
+  sessions?: (database: ProductDatabase) => AgentSessionPort,
+  parts: Partial<CalibrationDependencies> = {},
+) => {
   const deck = await openGeneratedDeck()
   const { storage, projectPath } = deck
   const files = storage.database.prepare("SELECT svg_source_path AS file FROM slides ORDER BY page_index").all()
@@ -37,6 +41,7 @@ const open = async (sessions?: (database: ProductDatabase) => AgentSessionPort) 
   const create = () =>
     openCalibration(storage.database, {
       qualityRunner: deck.quality,
+      ...parts,
       ...(sessions && { sessions: sessions(storage.database) }),
     })
   let service = create()
@@ -114,6 +119,31 @@ it("takes a generated deck as its first version, once", async () => {
       .timeline.map(({ type }) => type)
       .toSorted(),
   ).toEqual(["QUALITY_CHECKED", "VERSION_CREATED"])
+})
+
+it("tells at once that an edit has laid texts on each other, as the check of the deck would", async () => {
+  const overlap = { severity: "warning", message: "They lie on each other", scope: "text-overlap" } as const
+  const spoken = Promise.withResolvers<void>()
+  const checkPage = vi.fn(async (_: unknown, svg: string) => {
+    if (svg.includes(">long<")) return [overlap]
+    await spoken.promise
+    return []
+  })
+  using test = await open(undefined, { checkPage })
+  const next = () => test.workspace().queue.map(({ title, pageId }) => [title, pageId])
+  const found = [["calibration.issue.textOverlap", test.on(0).pageId]]
+  await test.write("long")
+  await test.reload()
+  expect([next(), test.workspace().readiness.state]).toEqual([found, "READY"])
+  await test.step("CHECKPOINT_DRAFT")
+  await test.reload()
+  expect([next(), checkPage.mock.calls.length]).toEqual([found, 1])
+  await test.write("short")
+  // It neither comes nor goes before the check has spoken.
+  expect(next()).toEqual(found)
+  spoken.resolve()
+  await test.reload()
+  expect(next()).toEqual([["calibration.queue.export.title", undefined]])
 })
 
 it("keeps edits as drafts that can be undone, and makes a version of them", async () => {

@@ -46,27 +46,44 @@ const issuesOf = (
   )
 }
 
-/** The pages of which the export would say only at the end that a text runs off. A check of the page as it is knows better. */
-const refusedPages = ({ pages, drafts }: CalibrationSource, evidence: CalibrationEvidence | undefined) =>
-  pages.filter(({ id, runsOff }) => runsOff && (!evidence || drafts.some(({ slideId }) => slideId === id)))
+type Page = CalibrationSource["pages"][number]
 
-const runsOffIssue = ({ id: pageId }: CalibrationSource["pages"][number]) => ({
-  id: `text-bounds:${pageId}`,
-  pageId,
-  severity: "error" as const,
-  summaryKey: calibrationIssueSummaryKey("text-bounds", "error"),
-})
+/** Whether the last check of the deck says nothing of the page as it is. */
+const isUnchecked =
+  ({ drafts }: CalibrationSource, evidence: CalibrationEvidence | undefined) =>
+  ({ id }: Page) =>
+    !evidence || drafts.some(({ slideId }) => slideId === id)
+
+/** What the check before the export would say only then. */
+const foundOn = <Severity extends "error" | "warning">(scope: string, severity: Severity) => {
+  const summaryKey = calibrationIssueSummaryKey(scope, severity)
+  return ({ id: pageId }: Page) => ({ id: `${scope}:${pageId}`, pageId, severity, summaryKey })
+}
+
+interface Look {
+  readonly focus?: CalibrationFocus | undefined
+  /** The pages on which texts lie on each other, as far as edits have brought it about. */
+  readonly overlapping?: readonly Page[]
+}
 
 /**
  * What the page is told, still without pictures. Only what follows from the records: nothing is remembered from one time to
  * the next.
  */
-export const calibrationView = (source: CalibrationSource, requestedFocus?: CalibrationFocus): Workspace => {
+export const calibrationView = (
+  source: CalibrationSource,
+  { focus: requestedFocus, overlapping = [] }: Look = {},
+): Workspace => {
   const { project, version, pages, drafts, proposal, activity, agentAvailable, qualityAvailable } = source
   const evidence = currentEvidence(source)
   const issues = issuesOf(source, evidence)
-  const refused = refusedPages(source, evidence)
-  const errors = [...issues.filter(({ severity }) => severity === "error"), ...refused.map(runsOffIssue)]
+  const unchecked = isUnchecked(source, evidence)
+  const refused = pages.filter((page) => page.runsOff && unchecked(page))
+  const errors = [
+    ...issues.filter(({ severity }) => severity === "error"),
+    ...refused.map(foundOn("text-bounds", "error")),
+  ]
+  const warnings = overlapping.filter(unchecked).map(foundOn("text-overlap", "warning"))
   const pendingProposal = isPendingProposal(proposal)
   const confirmation =
     source.confirmation?.current && source.confirmation.evidenceId === evidence?.id ? source.confirmation : undefined
@@ -83,7 +100,7 @@ export const calibrationView = (source: CalibrationSource, requestedFocus?: Cali
     // The export makes a version of the drafts first.
     alreadyExported: isExported && drafts.length === 0,
   })
-  const queue = buildCalibrationQueue(errors, proposal, readiness.state !== "NOT_READY")
+  const queue = buildCalibrationQueue([...errors, ...warnings], proposal, readiness.state !== "NOT_READY")
   const focus = resolveFocus(requestedFocus ?? source.focus, pages, queue, readiness)
   const blocker = readiness.blockers[0]
   return {

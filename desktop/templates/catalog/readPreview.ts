@@ -1,6 +1,7 @@
 import { readFile, stat } from "node:fs/promises"
 import { join } from "node:path"
 import type { TemplateAssetPreview } from "@vantelo/contracts/templateAsset"
+import { withAlikeFonts } from "../../runtime/svg/withAlikeFonts.ts"
 import { inlinePreviewAssets, type Picture } from "./inlinePreviewAssets.ts"
 import { templatePageNames } from "./TemplateDesign.ts"
 
@@ -30,7 +31,7 @@ export const readPreview = async (workspace: string): Promise<TemplateAssetPrevi
 
 /** A page of the template in this folder, with its pictures. */
 export const previewOf = async (workspace: string, page: string): Promise<TemplateAssetPreview | undefined> => {
-  const svg = Buffer.from(await inlinePreviewAssets(workspace, page, shrunk))
+  const svg = Buffer.from(await inlinePreviewAssets(workspace, withAlikeFonts(page), shrunk))
   if (svg.length > LARGEST_PREVIEW) return undefined
   return { kind: "svg", dataUrl: `data:image/svg+xml;base64,${svg.toString("base64")}` }
 }

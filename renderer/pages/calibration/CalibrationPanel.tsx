@@ -111,7 +111,7 @@ function ReviewQueue(props: CalibrationView) {
   let section!: HTMLElement
   const item = () => {
     const next = activeCalibrationQueue(props.workspace)
-    if (next?.kind !== "EXPORT") return next
+    if (next?.kind !== "EXPORT" && next?.kind !== "WARNING") return next
     if (props.calibration.saveState() === "unsafe") return { ...next, ...unsaved }
     const [pageId] = props.calibration.refusedPages()
     return pageId === undefined ? next : { ...next, ...offSlide, pageId }

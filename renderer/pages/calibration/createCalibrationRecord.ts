@@ -7,6 +7,9 @@ import { onPage } from "./onPage.ts"
 /** Whether the application has stored what the canvas shows. */
 export type SaveState = "clean" | "saving" | "saved" | "unsafe"
 
+/** After so long without an edit somebody looks at the result, in milliseconds. */
+const REST = 400
+
 interface RecordOptions {
   readonly projectId: string
   readonly service: DeliveryCalibrationUiService
@@ -72,6 +75,7 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
   let state: SaveState = "clean"
   let changes = 0
   let together = 0
+  let rest: ReturnType<typeof setTimeout> | undefined
   let tail: Promise<CommandResult> = Promise.resolve(undefined)
 
   const current = () => answered && onPage(answered, chosen)
@@ -111,7 +115,12 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
     return current()
   }
   /** The first answers about a deck and about a page don't wait for pictures, which another one brings. */
-  const completePictures = () => ask().catch((error: unknown) => console.error("calibration pictures failed", error))
+  const complete = () => ask().catch((error: unknown) => console.error("calibration pictures failed", error))
+  /** So it brings what a check says of an edited slide. Whoever goes on editing needs none yet. */
+  const completeAtRest = () => {
+    clearTimeout(rest)
+    rest = setTimeout(complete, REST)
+  }
   /** Another window may have made a version since the page last heard of the deck. */
   const hasNewVersion = async ({ calibrationVersion: { id } }: DeliveryCalibrationWorkspace, tracked: boolean) => {
     const next = await service.load(projectId).catch(() => undefined)
@@ -131,9 +140,10 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
       const next = await service.execute(command)
       if (command.type === "SET_FOCUS") {
         show(next)
-        if (!hasPictures(next, earlier)) void completePictures()
+        if (!hasPictures(next, earlier)) void complete()
       } else accept(next)
       if (tracked) save(next.draft.status === "CLEAN" ? "clean" : "saved")
+      if (tracked && together === 0) completeAtRest()
       return "done"
     } catch (error) {
       if (!isSecondTry && (await hasNewVersion(latest, tracked))) return send(make, tracked, true)
@@ -174,7 +184,7 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
       setFailed(false)
       try {
         await refresh()
-        void completePictures()
+        void complete()
       } catch (error) {
         setRefusal((error as Error).message)
         setFailed(true)

@@ -19,12 +19,15 @@ const nameOf = (family: string) =>
 export const alikeFonts = (families: readonly string[]): string[] =>
   families.flatMap((family) => [family.trim(), ...(alike.get(nameOf(family))?.split(", ") ?? [])])
 
+/** What a browser takes by itself has serifs, which is right for these. */
+const isSettled = /serif|mono|courier|times|georgia|cambria|garamond|palatino|antiqua|song|simsun|kaiti/i
+
 /**
- * A page for its preview. Where a machine lacks a font, the browser takes just any, and lines run off the slide that have
- * room in the deck.
+ * A page as windows show it. Where a machine lacks a font, the browser takes just any: letters look different than in the
+ * deck, and lines run off the slide that have room there.
  */
 export const withAlikeFonts = (svg: string): string =>
-  svg.replaceAll(
-    /font-family="([^"]*)"/g,
-    (_, families: string) => `font-family="${alikeFonts(families.split(",")).join(", ")}"`,
-  )
+  svg.replaceAll(/font-family="([^"]*)"/g, (_, names: string) => {
+    const families = alikeFonts(names.split(","))
+    return `font-family="${[...families, ...(isSettled.test(names) ? [] : ["sans-serif"])].join(", ")}"`
+  })

@@ -1,0 +1,45 @@
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { QualityCheckIssue } from "@vantelo/contracts/quality"
+
+/** What the check of the skill pack says of one page. */
+export type PageCheck = (project: ProjectSnapshot, svg: string) => Promise<readonly QualityCheckIssue[]>
+
+/** Whether texts lie on each other. Who doesn't wait for the check hears what was true of the slide before. */
+export type Overlap = (isPatient: boolean) => Promise<boolean>
+
+/** Finds the slides on which an edit has laid texts on each other. The skill pack judges them, as it does the whole deck. */
+export class TextOverlaps {
+  readonly #check: PageCheck | undefined
+  readonly #onError: ((failure: unknown) => void) | undefined
+  /** What was last found on each slide. */
+  readonly #found = new Map<string, { readonly digest: string; readonly overlaps: boolean }>()
+
+  constructor(check?: PageCheck, onError?: (failure: unknown) => void) {
+    this.#check = check
+    this.#onError = onError
+  }
+
+  look(project: ProjectSnapshot, slideId: string, digest: string, draft: string | undefined): Overlap {
+    return async (isPatient) => {
+      const last = this.#found.get(slideId)
+      if (last?.digest === digest) return last.overlaps
+      // Without an edit a page is what it was when somebody last looked.
+      if (draft === undefined) return false
+      if (!isPatient) return last?.overlaps ?? false
+      const overlaps = await this.#isFound(project, draft)
+      this.#found.set(slideId, { digest, overlaps })
+      return overlaps
+    }
+  }
+
+  /** What this check can't tell, the one before the export does. */
+  async #isFound(project: ProjectSnapshot, svg: string): Promise<boolean> {
+    try {
+      const issues = await this.#check?.(project, svg)
+      return issues?.some(({ scope }) => scope === "text-overlap") ?? false
+    } catch (failure) {
+      this.#onError?.(failure)
+      return false
+    }
+  }
+}
