@@ -26,6 +26,8 @@ export const fillSlideLookSchema = z.strictObject({
       wraps: z.boolean().default(true),
       align: place,
       anchor: place,
+      /** How far each line is indented that has words. Older projects don't tell. */
+      levels: z.array(naturalNumber).default([]),
     }),
   ),
   /** Where tables and charts stand, in canvas units. */

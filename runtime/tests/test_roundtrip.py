@@ -157,7 +157,7 @@ class Roundtrip(unittest.TestCase):
 
     def test_a_picture_shows_the_slide_without_what_can_be_written_anew(self):
         red = '<a:solidFill><a:srgbClr val="C00000"/></a:solidFill>'
-        words = paragraph(run("Plan", f"<a:rPr b='1'>{red}</a:rPr>"), properties='<a:pPr algn="r"/>')
+        words = paragraph(run("Plan", f"<a:rPr b='1'>{red}</a:rPr>"), properties='<a:pPr algn="r" lvl="1"/>')
         card = place(30, 130, 300, 200) + '<a:solidFill><a:srgbClr val="00AA55"/></a:solidFill>'
         workspace = Workspace(self, foreign_deck(shape(2, words, card) + table(3, ["Port", "Ships"])))
         picture = (workspace.path / "pictures/svg/1.svg").read_text(encoding="utf-8")
@@ -166,6 +166,7 @@ class Roundtrip(unittest.TestCase):
         [look] = json.loads((workspace.path / "pictures/looks.json").read_text(encoding="utf-8"))
         [text], [data] = look["texts"], look["data"]
         self.assertEqual([text[key] for key in ("id", "color", "isBold", "align")], ["sp2", "#C00000", True, "end"])
+        self.assertEqual(text["levels"], [1])
         self.assertEqual(data, {"id": "sp3", "x": 100, "y": 100, "width": 200, "height": 40})
 
     def test_only_the_changed_word_differs(self):
@@ -351,6 +352,20 @@ class Roundtrip(unittest.TestCase):
         slide = workspace.export().read("ppt/slides/slide1.xml").decode()
         text = "<a:txBody><a:bodyPr/><a:lstStyle/><a:p><a:r><a:t>a &amp; b</a:t></a:r></a:p></a:txBody>"
         self.assertIn(f"<a:tc>{text}</a:tc><a:tc>{text}<a:tcPr/></a:tc>", slide)
+
+    def test_a_figure_that_outgrows_its_column_gets_room_from_others(self):
+        for name, row, new, grows in (
+            ("a longer figure", ["9,999", "Port"], "10,000,000", True),
+            ("more words", ["9,999", "Port"], "9,999 ships in a year", False),
+            ("a full table", ["9,999", "Portland"], "10,000,000", False),
+        ):
+            with self.subTest(name):
+                workspace = Workspace(self, foreign_deck(table(3, row)))
+                workspace.write_data("sp3", lambda data, new=new: data["rows"][0][0].update(text=new))
+                slide = workspace.export().read("ppt/slides/slide1.xml").decode()
+                first, second = (int(width) / 9525 for width in re.findall(r'<a:gridCol w="(\d+)"/>', slide))
+                self.assertEqual(first > 120, grows)
+                self.assertAlmostEqual(first + second, 200, 2)
 
     def chart_deck(
         self,

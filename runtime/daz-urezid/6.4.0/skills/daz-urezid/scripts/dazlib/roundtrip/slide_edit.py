@@ -14,6 +14,7 @@ from ..reading.names import local, name
 from ..safe_xml import as_utf8
 from .builds import with_fitting_builds
 from .chart_edit import NewData, edit_chart
+from .column_edit import column_edits
 from .deck_file import DeckFile, parts_of
 from .frame_edit import frame_edits
 from .marked import is_editable, marked_things
@@ -59,16 +60,20 @@ def _link_edits(markup: Markup, thing: SlideObject) -> Iterator[Edit]:
 
 
 def _table_edits(markup: Markup, thing: SlideObject, rows: Any) -> Iterator[Edit]:
+    changed = {}
     for row, given in zip(thing.table.rows, rows if isinstance(rows, list) else [], strict=True):
         for cell, entry in zip(row, given, strict=True):
             new = _said(str(entry.get("text") or "").split("\n"))
             old = _said(line.text for line in lines_of(cell.body)) if cell.body else []
             if cell.is_covered or new == old:
                 continue
+            changed[cell.row, cell.column] = new
             if cell.body:
                 yield from text_edits(markup, cell.body, new)
             else:
                 yield first_text(markup, cell.element, new)
+    if changed:
+        yield from column_edits(markup, thing.table, changed)
 
 
 def _said(lines: Sequence[str] | Iterator[str]) -> list[str]:

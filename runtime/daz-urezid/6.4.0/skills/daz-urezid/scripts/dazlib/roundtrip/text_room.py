@@ -1,4 +1,5 @@
 """How much room a text of the deck needs with new words."""
+import re
 from collections.abc import Sequence
 from typing import NamedTuple
 
@@ -15,6 +16,8 @@ LIKELY = 0.4
 """Letters are hardly narrower or wider than reckoned by a larger share."""
 SCALES = (1.0, 0.925, 0.85, 0.775, 0.7, 0.625, 0.55, 0.475, 0.4, 0.325, 0.25)
 """In these steps office programs make texts smaller."""
+_words = re.compile(r"[^\s\u2e80-\uffff-]+").findall
+"""Lines are also broken behind hyphens, and between Chinese characters."""
 UPRIGHT = ("vert", "vert270", "eaVert", "mongolianVert", "wordArtVert", "wordArtVertRtl")
 
 
@@ -27,6 +30,21 @@ class Excess(NamedTuple):
     @property
     def percent(self) -> float:
         return 100 * (self.needed / self.available - 1)
+
+
+class Breadth(NamedTuple):
+    """In pixels."""
+
+    word: float
+    """Its longest word or figure, which nobody wants to see broken."""
+    line: float
+
+
+def breadth(old: Sequence[Line], texts: Sequence[str]) -> Breadth:
+    """How wide new lines are in the look of the old ones."""
+    pairs = [*zip(_looks(old, texts), texts)]
+    words = (_width(look, word) for look, text in pairs for word in _words(text))
+    return Breadth(max(words, default=0.0), max((_width(look, text) for look, text in pairs), default=0.0))
 
 
 def is_reckoned(thing: SlideObject) -> bool:
@@ -88,9 +106,13 @@ def _largest(sizes: Sequence[float], widths: Sequence[float], room: Room) -> flo
 
 def _measured(old: Sequence[Line], texts: Sequence[str], scale: float = 1.0) -> tuple[list[float], list[float]]:
     """The size and the width of each line in the look of the old one that it continues."""
+    looks = _looks(old, texts)
+    return [look.size * scale for look in looks], [_width(look, text) * scale for look, text in zip(looks, texts)]
+
+
+def _looks(old: Sequence[Line], texts: Sequence[str]) -> list[Run]:
     looks = [max(line.runs, key=lambda run: len(run.text)) for line in old]
-    chosen = [looks[-1 if at is None else at] for at in origins([line.text for line in old], texts)]
-    return [look.size * scale for look in chosen], [_width(look, text) * scale for look, text in zip(chosen, texts)]
+    return [looks[-1 if at is None else at] for at in origins([line.text for line in old], texts)]
 
 
 def _width(look: Run, text: str) -> float:
