@@ -50,7 +50,7 @@ it.effect("nothing outside the location is read, and nothing that is no file", (
       [files.read({ path: "missing" }), "NotFound"],
     ] as const
     for (const [work, message] of refusals) {
-      const exit = yield* Effect.exit<object, never, never>(work)
+      const exit = yield* Effect.exit<object, FileSystem.TooLargeError, never>(work)
       assert.include(Exit.isFailure(exit) ? Cause.pretty(exit.cause) : "", message)
     }
   }),

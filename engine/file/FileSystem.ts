@@ -23,9 +23,16 @@ export interface ReadFile {
   readonly mime: string
 }
 
-/** Whatever can't be read is a defect. */
+/** A file is read in one piece, and the engine stands still while it turns a larger one into an answer. */
+export const MAX_READ_BYTES = 20 * 1024 * 1024
+
+export class TooLargeError extends Schema.TaggedError<TooLargeError>()("FileSystem.TooLargeError", {
+  message: Schema.String,
+}) {}
+
+/** Whatever else can't be read is a defect. */
 export interface Interface extends FileSystemSearch.Interface {
-  readonly read: (input: ReadInput) => Effect.Effect<ReadFile>
+  readonly read: (input: ReadInput) => Effect.Effect<ReadFile, TooLargeError>
   /** What lies directly in a folder, folders first. Links are left out. */
   readonly list: (input?: ListInput) => Effect.Effect<ReadonlyArray<Entry>>
 }
@@ -50,15 +57,17 @@ export const layer = Layer.effect(
       if (!FSUtil.contains(directory, absolute)) return yield* refuse("Path escapes the location")
       const real = yield* files.realPath(absolute)
       if (!FSUtil.contains(root, real)) return yield* refuse("Path escapes the location")
-      if ((yield* files.stat(real)).type !== type) return yield* refuse(`Path is not a ${type.toLowerCase()}`)
-      return { absolute, real }
-    })
+      const found = yield* files.stat(real)
+      if (found.type !== type) return yield* refuse(`Path is not a ${type.toLowerCase()}`)
+      return { absolute, real, size: found.size }
+    }, Effect.orDie)
 
     return Service.of({
       read: Effect.fn("FileSystem.read")(function* ({ path }) {
-        const { real } = yield* locate(path, "File")
-        return { content: yield* files.readFile(real), mime: FSUtil.mimeType(path) }
-      }, Effect.orDie),
+        const { real, size } = yield* locate(path, "File")
+        if (size > MAX_READ_BYTES) return yield* new TooLargeError({ message: "The file is larger than 20 MB" })
+        return { content: yield* Effect.orDie(files.readFile(real)), mime: FSUtil.mimeType(path) }
+      }),
       list: Effect.fn("FileSystem.list")(function* ({ path = "." } = {}) {
         const { absolute, real } = yield* locate(path, "Directory")
         const found = yield* files.readDirectoryEntries(real)

@@ -7,6 +7,7 @@ import { AbsolutePath } from "../../../foundation/database/storedPath.ts"
 import * as FSUtil from "../../../foundation/filesystem/FSUtil.ts"
 import * as InstanceState from "../../../foundation/instance/InstanceState.ts"
 import * as LocationServiceMap from "../../../project/LocationServiceMap.ts"
+import { badRequest } from "../../answer/schemaErrors.ts"
 import { InstanceApi } from "../InstanceApi.ts"
 import { ignoreRules } from "./ignoreRules.ts"
 
@@ -44,7 +45,7 @@ export const fileHandlers = HttpApiBuilder.group(
     const ripgrep = yield* Ripgrep.Service
 
     /** The files of the request's directory. */
-    const inLocation = <A>(work: (fileSystem: FileSystem.Interface) => Effect.Effect<A>) =>
+    const inLocation = <A, E>(work: (fileSystem: FileSystem.Interface) => Effect.Effect<A, E>) =>
       Effect.flatMap(InstanceState.directory, (directory) =>
         Effect.provide(
           FileSystem.Service.use(work),
@@ -92,17 +93,20 @@ export const fileHandlers = HttpApiBuilder.group(
           }
         })
       }),
-      content: Effect.fn("FileHttpApi.content")(function* ({ query: { path } }) {
-        const directory = yield* InstanceState.directory
-        const absolute = resolve(directory, path)
-        const isInside = FSUtil.contains(directory, absolute)
-        if (isInside && !(yield* files.existsSafe(absolute))) return { type: "text" as const, content: "" }
-        const { content, mime } = yield* inLocation((fileSystem) => fileSystem.read({ path }))
-        const text = textOf(content)
-        if (text !== undefined) return { type: "text" as const, content: text }
-        const encoded = Buffer.from(content).toString("base64")
-        return { type: "binary" as const, content: encoded, encoding: "base64" as const, mimeType: mime }
-      }),
+      content: Effect.fn("FileHttpApi.content")(
+        function* ({ query: { path } }) {
+          const directory = yield* InstanceState.directory
+          const absolute = resolve(directory, path)
+          const isInside = FSUtil.contains(directory, absolute)
+          if (isInside && !(yield* files.existsSafe(absolute))) return { type: "text" as const, content: "" }
+          const { content, mime } = yield* inLocation((fileSystem) => fileSystem.read({ path }))
+          const text = textOf(content)
+          if (text !== undefined) return { type: "text" as const, content: text }
+          const encoded = Buffer.from(content).toString("base64")
+          return { type: "binary" as const, content: encoded, encoding: "base64" as const, mimeType: mime }
+        },
+        Effect.catch(({ message }) => Effect.succeed(badRequest(message, "Query"))),
+      ),
     })
   }),
 )

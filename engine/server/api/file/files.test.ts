@@ -1,4 +1,4 @@
-import { symlinkSync, writeFileSync } from "node:fs"
+import { symlinkSync, truncateSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, it } from "vitest"
 import { openServer } from "../../testing/openServer.ts"
@@ -44,4 +44,11 @@ it("files can be found, listed and read, and nothing outside the directory", asy
   expect(await Promise.all(escapes.map((path) => get(`/file/content?path=${encodeURIComponent(path)}`)))).toEqual([
     500, 500, 500,
   ])
+
+  truncateSync(join(folder, "a.log"), 400_000_000)
+  const tooLarge = "The file is larger than 20 MB"
+  const refusal = { name: "BadRequest", data: { message: tooLarge, kind: "Query" } }
+  expect(await engine.ask(folder, "GET /file/content?path=a.log")).toMatchObject({ status: 400, body: refusal })
+  const newer = await engine.ask(folder, "GET /api/fs/read/a.log")
+  expect(newer).toMatchObject({ status: 400, body: { _tag: "InvalidRequestError", message: tooLarge } })
 })

@@ -2,6 +2,7 @@ import { Effect } from "effect"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiBuilder from "effect/http-api/HttpApiBuilder"
 import * as FileSystem from "../../../../file/FileSystem.ts"
+import { InvalidRequestError } from "../../../answer/apiErrors.ts"
 import { answerHere, here } from "../../../instance/RequestPlace.ts"
 import { pathOf } from "../../../requestAddress.ts"
 import { ServerApi } from "../ServerApi.ts"
@@ -15,11 +16,14 @@ export const fileSystemHandlers = HttpApiBuilder.group(ServerApi, "server.fs", (
   handlers
     .handleRaw(
       "fs.read",
-      Effect.fn("FileSystemHttpApi.read")(function* ({ request }) {
-        const path = yield* Effect.sync(() => decodeURIComponent(pathOf(request.url).slice(prefix.length)))
-        const { content, mime } = yield* here(FileSystem.node, FileSystem.use.read({ path }))
-        return HttpServerResponse.uint8Array(content, { contentType: mime, headers })
-      }),
+      Effect.fn("FileSystemHttpApi.read")(
+        function* ({ request }) {
+          const path = yield* Effect.sync(() => decodeURIComponent(pathOf(request.url).slice(prefix.length)))
+          const { content, mime } = yield* here(FileSystem.node, FileSystem.use.read({ path }))
+          return HttpServerResponse.uint8Array(content, { contentType: mime, headers })
+        },
+        Effect.mapError(({ message }) => new InvalidRequestError({ message })),
+      ),
     )
     .handleAll({
       "fs.list": Effect.fn("FileSystemHttpApi.list")(({ query: { path } }) =>
