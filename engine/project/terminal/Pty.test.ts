@@ -1,5 +1,5 @@
 import { assert, it } from "@effect/vitest"
-import { Effect, Layer, Logger, Schedule } from "effect"
+import { Effect, Fiber, Layer, Logger, Schedule } from "effect"
 import { TestClock } from "effect/testing"
 import { createHash } from "node:crypto"
 import { afterEach, vi } from "vitest"
@@ -129,6 +129,32 @@ it.live("a removed terminal ends with its program, and those that have ended go 
       ended.map((info) => info.id),
       left.slice(1).map((info) => info.id),
     )
+  }).pipe(Effect.scoped, Effect.provide(services)),
+)
+
+it.effect("a program that doesn't care about the end of its terminal, or of the engine, ends all the same", () =>
+  Effect.gen(function* () {
+    const { directory, terminals, run } = yield* opened
+    const runStubborn = Effect.gen(function* () {
+      const { id, pid } = yield* run("trap '' HUP; echo ready; sleep 60; sleep 60")
+      const { activate, heard, replay } = yield* follow(terminals, id)
+      activate()
+      yield* soon(() => assert.include(replay + heard.text, "ready"))
+      return { id, pid }
+    })
+    const first = yield* runStubborn
+    yield* terminals.remove(first.id)
+    yield* TestClock.adjust("4 seconds")
+    assert.isTrue(process.kill(first.pid, 0))
+    yield* TestClock.adjust("1 second")
+    yield* soon(isGone(first.pid))
+
+    const [second, third] = [yield* runStubborn, yield* runStubborn]
+    yield* terminals.remove(second.id)
+    const end = yield* Effect.forkChild(Effect.promise(() => disposeInstance(directory)))
+    yield* Effect.forkChild(Effect.forever(TestClock.adjust("1 second")))
+    yield* Fiber.join(end)
+    for (const { pid } of [second, third]) yield* soon(isGone(pid))
   }).pipe(Effect.scoped, Effect.provide(services)),
 )
 

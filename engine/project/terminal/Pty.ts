@@ -4,7 +4,7 @@
  *
  *     const { replay, activate } = yield* terminals.attach(id, { cursor, onData, onEnd })
  */
-import { Context, Effect, FiberSet, Layer } from "effect"
+import { Context, type Duration, Effect, FiberSet, Layer } from "effect"
 import * as ConfigV2 from "../../config/next/ConfigV2.ts"
 import { sharedEnvironment } from "../../foundation/environment/sharedEnvironment.ts"
 import * as EventV2 from "../../foundation/event/EventV2.ts"
@@ -93,10 +93,23 @@ const attempt = (work: () => void) => {
   }
 }
 
-const tearDown = (session: Session) => {
+/** Asks the program to end. One that doesn't in time is killed with its whole group, as is one that is left behind. */
+const endProgram = ({ pid, kill, onExit }: Program, patience: Duration.Input) =>
+  Effect.callback<void>((resume) => {
+    onExit(() => resume(Effect.void))
+    attempt(() => kill())
+  }).pipe(
+    Effect.interruptible,
+    Effect.timeout(patience),
+    Effect.onError(() => Effect.sync(() => attempt(() => process.kill(-pid, "SIGKILL")))),
+    Effect.ignore,
+  )
+
+/** Nobody hears of the session from now on. Its program has that long for its last words. */
+const tearDown = (session: Session, patience: Duration.Input) => {
   session.registrations.forEach(({ dispose }) => dispose())
-  if (isRunning(session)) attempt(() => session.program.kill())
   session.audience.end({})
+  return isRunning(session) ? endProgram(session.program, patience) : Effect.void
 }
 
 const startOf = (cursor: number | undefined, { end }: RecentOutput) => {
@@ -117,9 +130,10 @@ export const layer = Layer.effect(
     const exited = new Set<ID>()
 
     yield* Effect.addFinalizer(() =>
-      Effect.sync(() => {
-        sessions.forEach(tearDown)
+      Effect.suspend(() => {
+        const ends = [...sessions.values()].map((session) => tearDown(session, "1 second"))
         sessions.clear()
+        return Effect.all(ends, { concurrency: "unbounded", discard: true })
       }),
     )
 
@@ -138,7 +152,7 @@ export const layer = Layer.effect(
       sessions.delete(id)
       exited.delete(id)
       yield* Effect.logInfo("removing session", { id })
-      tearDown(session)
+      inBackground(tearDown(session, "5 seconds"))
       yield* here(events.publish(Deleted, { id }))
     })
 
