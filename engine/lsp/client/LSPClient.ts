@@ -99,8 +99,8 @@ export const configurationValue = (settings: Settings, section?: string): unknow
     settings,
   ) ?? null
 
-/** This one first tells what is wrong with the syntax, which is often nothing, and later what the types say. */
-const tellsInParts = (serverID: string) => serverID === "typescript"
+/** These first tell what is wrong with the syntax, which is often nothing, and later what the types say. */
+const tellsInParts = (serverID: string) => ["typescript", "vue"].includes(serverID)
 
 const capabilities = {
   window: { workDoneProgress: true },

@@ -58,11 +58,23 @@ export const Typescript: LSPServerDefinition = {
   },
 }
 
+/** The newest that knows types by itself and needs no git to be installed. Later ones ask a second server for them. */
+const vueWithTypes = "@vue/language-server@2.2.8"
+
 export const Vue: LSPServerDefinition = {
   id: "vue",
   extensions: [".vue"],
   root: NearestRoot(lockFiles),
-  spawn: starts(orFromPackage("vue-language-server", "@vue/language-server"), ["--stdio"], none),
+  spawn: async (root, instance, means) => {
+    const tsserver = tsserverOf(instance)
+    const find = orFromPackage(
+      "vue-language-server",
+      tsserver ? vueWithTypes : "@vue/language-server",
+      "vue-language-server",
+    )
+    const settings = tsserver && { vue: { hybridMode: false }, typescript: { tsdk: dirname(tsserver) } }
+    return starts(find, ["--stdio"], () => settings ?? {})(root, instance, means)
+  },
 }
 
 const eslintSettings = {
