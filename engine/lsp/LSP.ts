@@ -144,7 +144,9 @@ export const layer = Layer.effect(
         return followFiles(instance.directory, (changes) => running.tellOf(changes))
       })
       const onChange = () => void bridge.fork(Effect.andThen(events.publish(LspEvent.Updated, {}), follow))
-      const running = new RunningServers({ instance, servers, means, onChange })
+      const onFailure = (serverID: string, error: unknown) =>
+        void bridge.fork(Effect.logWarning("a language server can't be started", { serverID, error }))
+      const running = new RunningServers({ instance, servers, means, onChange, onFailure })
       return running
     })
 

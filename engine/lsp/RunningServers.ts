@@ -18,6 +18,8 @@ export interface Options {
   readonly means: Means
   /** Another server is connected, or one has ended. */
   readonly onChange: () => void
+  /** This one is left out from now on. */
+  readonly onFailure: (serverID: string, error: unknown) => void
 }
 
 interface Place {
@@ -131,7 +133,10 @@ export class RunningServers {
   }
 
   async #start({ server, root, key }: Place): Start {
-    const client = await this.#connect(server, root).catch(() => undefined)
+    const client = await this.#connect(server, root).catch((error: unknown) => {
+      if (!this.#isClosed) this.#options.onFailure(server.id, error)
+      return undefined
+    })
     if (this.#isClosed) return undefined
     if (!client) {
       this.#broken.add(key)

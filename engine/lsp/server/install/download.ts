@@ -25,7 +25,7 @@ async function* noting(hash: Hash, pieces: AsyncIterable<Uint8Array>) {
   }
 }
 
-/** `sha256` is what the file has to have. Tells whether it is there. */
+/** Tells whether the file is there. One that hasn't the checksum `sha256` is a failure. */
 export const download = async (url: string, path: string, sha256?: string): Promise<boolean> => {
   const body = (await get(url))?.body
   if (!body) return false
@@ -34,7 +34,8 @@ export const download = async (url: string, path: string, sha256?: string): Prom
   try {
     await Filesystem.writeStream(path, noting(hash, body))
     isWhole = sha256 === undefined || hash.digest("hex") === sha256.toLowerCase()
-    return isWhole
+    if (!isWhole) throw new Error(`${url} isn't what its checksum says`)
+    return true
   } finally {
     if (!isWhole) await rm(path, { force: true })
   }

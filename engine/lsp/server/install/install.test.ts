@@ -114,13 +114,15 @@ it.each<[string, Released.Install, Offer, string]>([
   expect(readdirSync(bin).filter((name) => name.includes(".zip") || name.includes(".tar"))).toEqual([])
 })
 
-it.each<[string, Partial<Offer>]>([
-  ["has another checksum", { digest: `sha256:${"0".repeat(64)}` }],
-  ["has none", { digest: null }],
-  ["holds something else", { paths: ["readme"] }],
-])("an archive that %s gives no server", async (_, changes) => {
+it.each<[string, Partial<Offer>, string | undefined]>([
+  ["has another checksum", { digest: `sha256:${"0".repeat(64)}` }, "isn't what its checksum says"],
+  ["has none", { digest: null }, "without a checksum"],
+  ["holds something else", { paths: ["readme"] }, undefined],
+])("an archive that %s gives no server", async (_, changes, reason) => {
   offer({ ...zls, ...changes })
-  expect(await Released.installZls(bin, linux)).toBeUndefined()
+  const installed = Released.installZls(bin, linux)
+  if (reason) await expect(installed).rejects.toThrow(reason)
+  else expect(await installed).toBeUndefined()
   expect(existsSync(join(bin, "zls"))).toBe(false)
 })
 
@@ -137,7 +139,7 @@ it("checksums that lie beside an archive count too", async () => {
   const name = "kotlin-lsp-1.2-linux-x64.zip"
   served.set("/repos/Kotlin/kotlin-lsp/releases/latest", JSON.stringify({ name: "v1.2" }))
   served.set(`/kotlin-lsp/1.2/${name}`, archive)
-  expect(await Released.installKotlin(bin, linux)).toBeUndefined()
+  await expect(Released.installKotlin(bin, linux)).rejects.toThrow("without a checksum")
   served.set(`/kotlin-lsp/1.2/${name}.sha256`, `${sha256(archive)} *${name}\n`)
   expect(await Released.installKotlin(bin, linux)).toBe(join(bin, "kotlin-ls", "kotlin-lsp.sh"))
 

@@ -60,7 +60,8 @@ export const installAsset = async (
   bin: string,
   { folder = bin, ...options }: Archive.Options & { readonly folder?: string } = {},
 ): Promise<boolean> => {
-  if (!asset?.sha256 || !isPlainName(asset.name)) return false
+  if (!asset || !isPlainName(asset.name)) return false
+  if (!asset.sha256) throw new Error(`${asset.url} is offered without a checksum`)
   const archive = join(bin, asset.name)
   if (!(await download(asset.url, archive, asset.sha256))) return false
   await Archive.unpack(archive, folder, options)
