@@ -35,6 +35,8 @@ export function SessionPage(props: SessionPageProps) {
       if (title) document.title = title
     },
   )
+  const told = (state: Exclude<Connection, "live">) =>
+    typeof state === "string" ? text(state) : `${text("brokenSettings")} ${state.brokenSettings}`
   return (
     <main ref={page} data-component="session-page">
       <Show when={records.session}>{(session) => <h1>{session().title}</h1>}</Show>
@@ -54,7 +56,7 @@ export function SessionPage(props: SessionPageProps) {
       <Show when={connection() !== "live" && (connection() as Exclude<Connection, "live">)}>
         {(state) => (
           <p data-component="page-state" role="status">
-            {text(state())}
+            {told(state())}
           </p>
         )}
       </Show>

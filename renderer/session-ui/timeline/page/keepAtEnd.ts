@@ -4,8 +4,12 @@ const nearby = 40
 export const keepAtEnd = (growing: Element): (() => void) => {
   const page = document.scrollingElement ?? document.documentElement
   let isAtEnd = true
+  let top = 0
+  // The page may have grown since it was scrolled to its end. Only who scrolls up leaves that.
   const look = () => {
-    isAtEnd = page.scrollHeight - page.scrollTop - page.clientHeight < nearby
+    const isNearby = page.scrollHeight - page.scrollTop - page.clientHeight < nearby
+    isAtEnd = isNearby || (isAtEnd && page.scrollTop >= top)
+    top = page.scrollTop
   }
   const observer = new ResizeObserver(() => {
     if (isAtEnd) page.scrollTop = page.scrollHeight

@@ -7,6 +7,7 @@ const english = {
   empty: "Nothing has been said in this session yet.",
   loading: "Loading the session …",
   lost: "The engine doesn't answer. The page goes on when it is back.",
+  brokenSettings: "The engine can't read these settings. The page goes on when they are mended:",
   unknown: "The engine has no such session.",
   unnamed: "Add a session's ID to the address: /view/ses_…",
 }
@@ -20,6 +21,7 @@ const chinese: PageTexts = {
   empty: "此会话中还没有消息。",
   loading: "正在加载会话…",
   lost: "引擎没有响应。恢复后页面会继续更新。",
+  brokenSettings: "引擎无法读取以下设置。修复后页面会继续更新：",
   unknown: "引擎中没有此会话。",
   unnamed: "请在地址中加上会话 ID：/view/ses_…",
 }
