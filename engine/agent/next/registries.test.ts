@@ -139,7 +139,8 @@ layer(services, { excludeTestServices: true })("the registries of a folder", (it
         ".tessaret/agents/review/careful.md": "---\ntemperature: 0.5\ntools:\n  write: false\n---\nBe careful",
         ".tessaret/modes/quiet.md": "---\nmode: subagent\n---\nBe quiet",
         ".tessaret/agent/broken.md": "---\nsteps: many\n---\n",
-        ".tessaret/command/both.md": "file",
+        ".tessaret/command/both.md": "---\ndescription: Replaced\n---\n",
+        ".tessaret/commands/both.md": "file",
         ".tessaret/skills/tides/SKILL.md": "---\nname: tides\ndescription: For tides\n---\nHigh",
         "packs/notes.md": "Take notes",
       },
@@ -157,7 +158,7 @@ layer(services, { excludeTestServices: true })("the registries of a folder", (it
         assert.strictEqual(effectOf("edit", "a", careful), "deny")
         assert.deepInclude(yield* agent("quiet"), { mode: "primary", system: "Be quiet" })
         assert.strictEqual((yield* CommandV2.use.get("init"))?.template, "mine")
-        assert.strictEqual((yield* CommandV2.use.get("both"))?.template, "file")
+        assert.deepStrictEqual({ ...(yield* CommandV2.use.get("both")) }, { name: "both", template: "file" })
         const skills = yield* SkillV2.use.list()
         assert.deepStrictEqual(
           skills.map(({ name }) => name),

@@ -11,10 +11,13 @@ import { markdownFiles } from "./markdownFiles.ts"
 
 const commandsIn = Effect.fnUntraced(function* (entry: ConfigV2.Entry) {
   if (entry.type === "document") return Object.entries(entry.info.commands ?? {})
-  return (yield* markdownFiles(entry.path, "{command,commands}/**/*.md")).flatMap(({ name, fields, body }) => {
+  const files = yield* markdownFiles(entry.path, "{command,commands}/**/*.md")
+  const commands = files.flatMap(({ name, fields, body }) => {
     const decoded = ConfigParse.decode(Command, { ...fields, template: body })
     return Exit.isSuccess(decoded) ? [[name, decoded.value] as const] : []
   })
+  // Two files can have one name, and the later one replaces the other.
+  return [...new Map(commands)]
 })
 
 const change = (command: Types.DeepMutable<CommandV2.Info>, { model, variant, ...replaced }: Command): void => {
