@@ -1,6 +1,8 @@
 /** Everything that the engine answers, and what each request passes on its way there. */
-import { Effect, Layer } from "effect"
+import { constants } from "node:buffer"
+import { ByteSize, Effect, Layer } from "effect"
 import * as HttpClient from "effect/http/HttpClient"
+import { MaxBodySize } from "effect/http/HttpIncomingMessage"
 import * as HttpMiddleware from "effect/http/HttpMiddleware"
 import * as HttpRouter from "effect/http/HttpRouter"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
@@ -94,6 +96,9 @@ const routes = Layer.mergeAll(
 
 const preflightLifetime = 86_400
 
+/** Nothing could take a longer one for text. */
+const longestBody = ByteSize.bytes(constants.MAX_STRING_LENGTH)
+
 /** Answers any request with the services at hand. */
 export const makeHandler = Effect.fnUntraced(function* ({
   cors: origins = [],
@@ -109,5 +114,6 @@ export const makeHandler = Effect.fnUntraced(function* ({
   const route = yield* HttpRouter.toHttpEffect(routes)
   const database = yield* Database.Service
   const fenced = (yield* servedWorkspace) ? fence(database)(route) : route
-  return { answer: fenced.pipe(compress, answerDefects, admit(admission), cors) }
+  const bounded = Effect.provideService(fenced, MaxBodySize, longestBody)
+  return { answer: bounded.pipe(compress, answerDefects, admit(admission), cors) }
 })
