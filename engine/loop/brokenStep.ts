@@ -20,7 +20,7 @@ export const storeBrokenStep = Effect.fnUntraced(function* ({ sessions, snapshot
   if (last?.type !== "step-start" || !last.snapshot) return
   const lastSign = yield* MessageV2.lastWrite(messageID)
   const { hash, files } = yield* snapshots.patch(last.snapshot)
-  const own = yield* Effect.filter(files, changedBy(lastSign), { concurrency: 8 })
+  const own = yield* changedBy(lastSign, files)
   if (own.length === 0) return
   yield* sessions.updatePart<PatchPart>({
     id: PartID.ascending(),

@@ -156,7 +156,7 @@ layer(toolServices([FileChanges.node, LSP.node, EventV2Bridge.node]))("the patch
         symlinkSync("missing/folder/file", path("last"))
         chmodSync(path("b"), 0o700)
         const before = files()
-        assert.match(yield* inside(messageOf(apply(everything))), /last/)
+        assert.match(yield* inside(messageOf(apply(everything))), /NotFound.*missing.folder.file/)
         assert.deepStrictEqual(files(), before)
         assert.isFalse(existsSync(path("new")))
         assert.strictEqual(statSync(path("b")).mode & 0o777, 0o700)
