@@ -2626,7 +2626,11 @@ export const operations = {
     >("POST", "/session/{sessionID}/shell"),
     /** Revert message */
     revert: operation<
-      { readonly sessionID: string } & { readonly messageID: string; readonly partID?: string },
+      { readonly sessionID: string } & {
+        readonly messageID: string
+        readonly partID?: string
+        readonly files?: boolean
+      },
       Session
     >("POST", "/session/{sessionID}/revert"),
     /** Restore messages */

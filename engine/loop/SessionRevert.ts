@@ -28,6 +28,8 @@ export const RevertInput = Schema.Struct({
   messageID: MessageID,
   /** Where in the message. */
   partID: optionalOmitted(PartID),
+  /** With `false`, only the conversation goes back. */
+  files: optionalOmitted(Schema.Boolean),
 })
 export type RevertInput = typeof RevertInput.Type
 
@@ -86,7 +88,7 @@ export const layer = Layer.effect(
     })
 
     const takeBack = Effect.fnUntraced(function* (input: RevertInput) {
-      const { sessionID } = input
+      const { sessionID, files = true } = input
       const session = yield* read(sessionID)
       const stored = yield* messagesOf(sessionID)
       const point = findPoint(stored, input)
@@ -94,7 +96,8 @@ export const layer = Layer.effect(
       yield* Effect.provideService(closeLeftovers({ sessions, snapshots }, stored), Database.Service, database)
       const messages = yield* messagesOf(sessionID)
 
-      const snapshot = session.revert?.snapshot ?? ((yield* snapshots.track()) || undefined)
+      const latest = files ? (session.revert?.snapshot ?? (yield* snapshots.track())) : undefined
+      const snapshot = latest || undefined
       yield* bringForward(session)
       // If the engine is killed now, the files can still be brought forward.
       yield* sessions.setRevert({ sessionID, revert: { ...point, snapshot } })
