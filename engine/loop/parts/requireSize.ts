@@ -1,0 +1,14 @@
+import { Effect } from "effect"
+import { isImageAttachment, MAX_ATTACHMENT_BYTES } from "../../session/MessageV2.ts"
+import type { FilePartInput } from "../../session/record/FilePart.ts"
+import { RefusedPrompt } from "../RefusedPrompt.ts"
+
+const megabytes = MAX_ATTACHMENT_BYTES / 1024 / 1024
+
+/** Refuses a file that is too large to go along with a prompt. Pictures are made smaller instead. */
+export const requireSize = ({ mime, filename = "A file" }: FilePartInput, bytes: number) =>
+  isImageAttachment(mime) || bytes <= MAX_ATTACHMENT_BYTES
+    ? Effect.void
+    : new RefusedPrompt({
+        message: `${filename} is too large: files that go along with a prompt can have ${megabytes} MB at most`,
+      })
