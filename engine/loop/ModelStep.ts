@@ -17,7 +17,7 @@ import type { PromptOperations } from "../tool/PromptOperations.ts"
 import * as SessionCompaction from "./compaction/SessionCompaction.ts"
 import * as Instruction from "../agent/Instruction.ts"
 import * as SystemPrompt from "./context/SystemPrompt.ts"
-import { MAX_STEPS_PROMPT } from "./maxSteps.ts"
+import { lastWords } from "./maxSteps.ts"
 import * as SessionProcessor from "./processor/SessionProcessor.ts"
 import {
   createStructuredOutputTool,
@@ -97,7 +97,7 @@ export const layer = Layer.effect(
       yield* plugins.trigger("experimental.chat.messages.transform", {}, output)
       const messages = yield* MessageV2.toModelMessagesEffect(output.messages, model)
       const isLast = step >= (agent.steps ?? Infinity)
-      return isLast ? [...messages, { role: "assistant" as const, content: MAX_STEPS_PROMPT }] : messages
+      return isLast ? [...messages, ...lastWords(model.api.id)] : messages
     })
 
     /** What the model has done so far to answer the message. */

@@ -12,7 +12,19 @@ import * as ModelV2 from "../provider/ModelV2.ts"
 import type { Assistant } from "../session/record/Message.ts"
 import * as Session from "../session/Session.ts"
 import { answer, question } from "../session/testing/sessionStore.ts"
-import { asks, call, cut, fail, finish, reasoning, refuse, returned, silence, type Step } from "../testing/answers.ts"
+import {
+  asks,
+  call,
+  cut,
+  fail,
+  finish,
+  reasoning,
+  refuse,
+  returned,
+  type Script,
+  silence,
+  type Step,
+} from "../testing/answers.ts"
 import { kindsOf, loopServices, openAgent, saying, storedIn, textOf, toolOf, toolsOf } from "./testing/agentMachine.ts"
 
 const weather = toolOf("weather", () => Effect.succeed(saying("sunny")))
@@ -356,14 +368,17 @@ layer(loopServices([weather, careful, slow, count]), { excludeTestServices: true
     }),
   )
 
-  it.effect("ends in words when the agent's steps are used up", () =>
+  it.effect.each([
+    ["small", "assistant"],
+    ["claude", "user"],
+  ])("ends in words when the agent's steps are used up: %s", ([id, last]) =>
     Effect.gen(function* () {
       const config = { agent: { build: { steps: 2 } } }
-      const script = ({ messages }: { readonly messages: ReadonlyArray<{ readonly text: string }> }) =>
-        messages.at(-1)?.text.includes("maximum number of steps") ? "That's all" : call("weather")
-      const { ask, model } = yield* openAgent(script, { config })
+      const script: Script = ({ messages }) =>
+        messages.some(({ text }) => text.includes("maximum number of steps")) ? "That's all" : call("weather")
+      const { ask, model } = yield* openAgent(script, { config, model: { id } })
       assert.strictEqual(textOf(yield* ask("Hello")), "That's all")
-      assert.lengthOf(model.requests, 2)
+      assert.strictEqual(model.requests[1]?.messages.at(-1)?.role, last)
     }),
   )
 

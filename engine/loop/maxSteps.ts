@@ -1,5 +1,5 @@
 /** Put into the model's mouth when its steps are used up, so that it ends the turn in words. */
-export const MAX_STEPS_PROMPT = [
+const MAX_STEPS_PROMPT = [
   "I have reached the maximum number of steps for this task, and my tools are disabled until the user answers.",
   "I must not call any tool now. I end this turn with a text only, which says:",
   "- that the maximum number of steps was reached,",
@@ -7,3 +7,9 @@ export const MAX_STEPS_PROMPT = [
   "- what is still to be done,",
   "- what I recommend to do next.",
 ].join("\n")
+
+/** Ends the conversation of the last step. Claude's newer models refuse one in which the model speaks last. */
+export const lastWords = (modelID: string) => [
+  { role: "assistant" as const, content: MAX_STEPS_PROMPT },
+  ...(modelID.includes("claude") ? [{ role: "user" as const, content: "Please do so." }] : []),
+]

@@ -153,8 +153,9 @@ export const callModel = Effect.fn("SessionRunner.callModel")(function* (service
         yield* inOrder(publisher.failUnsettledTools(`Tool execution failed: ${errorMessage(broken)}`))
 
       yield* endStep()
-      if (publisher.hasProviderError()) yield* inOrder(publisher.failUnsettledTools(INTERRUPTED))
-      else if (Exit.isSuccess(streamed)) yield* inOrder(publisher.failUnsettledTools(NO_RESULT, true))
+      // Providers refuse a conversation in which a call has no result.
+      const isWhole = Exit.isSuccess(streamed) && !publisher.hasProviderError()
+      yield* inOrder(publisher.failUnsettledTools(isWhole ? NO_RESULT : INTERRUPTED))
       yield* streamed
       if (Exit.hasInterrupts(waited)) return yield* Effect.interrupt
       const hasNews = tools !== undefined && running.length > 0 && !publisher.hasProviderError()

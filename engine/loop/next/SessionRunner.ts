@@ -29,7 +29,7 @@ import type * as SessionMessage from "../../session/next/SessionMessage.ts"
 import * as SessionStore from "../../session/next/SessionStore.ts"
 import * as SystemContext from "../../session/next/SystemContext.ts"
 import * as ToolRegistry from "../../tool/next/ToolRegistry.ts"
-import { MAX_STEPS_PROMPT } from "../maxSteps.ts"
+import { lastWords } from "../maxSteps.ts"
 import { policy, type Report } from "../retry/SessionRetry.ts"
 import * as builtInContext from "./context/builtInContext.ts"
 import { ReferenceGuidance, referenceNode, SkillGuidance, skillNode } from "./context/guidance.ts"
@@ -158,7 +158,7 @@ export const layer = Layer.effect(
         model,
         providerOptions: { openai: { promptCacheKey: cacheKeyOf(sessionID) } },
         system: [system, baseline].filter((text) => text !== undefined && text !== "").join("\n\n"),
-        messages: isLast ? [...history, Message.assistant(MAX_STEPS_PROMPT)] : history,
+        messages: isLast ? [...history, ...lastWords(model.id).map((words) => Message.make(words))] : history,
         ...(offered ? { tools: offered.definitions } : { toolChoice: "none" }),
         ...(own && callOptions(own)),
       })
