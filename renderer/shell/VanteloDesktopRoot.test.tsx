@@ -4,6 +4,7 @@ import type { ExampleWorld } from "../testing/exampleBridge.ts"
 import { exampleDraft } from "../testing/exampleDraft.ts"
 import { exampleProject } from "../testing/exampleProjects.ts"
 import { exampleRuns } from "../testing/exampleRuns.ts"
+import { exampleTemplateDrafts } from "../testing/exampleTemplates.ts"
 import { enter, later, openPage, press, reportMedia, see, settled, t } from "../testing/openPage.tsx"
 import { VanteloDesktopRoot } from "./VanteloDesktopRoot.tsx"
 import { loadLaterScreens } from "./laterScreens.ts"
@@ -194,6 +195,19 @@ it("shows the newest unfinished template while no project is open, and pauses it
   await press(t("shell.nav.projects"))
   await press(/^Q3 board review/)
   expect(screen.queryByText(t("templateCreate.stage.generating"))).toBeNull()
+})
+
+it("leads from the navigation to the list of templates, whatever was opened there before", async () => {
+  await open({ drafts: [exampleTemplateDrafts().paused] })
+  await press(t("templateCreate.openTask"))
+  await see(t("templateCreate.paused.title"))
+  await press(t("shell.nav.templates"))
+  await screen.findByLabelText(t("templateCenter.search.label"))
+  await press(t("templateCreate.returnToTask"))
+  await see(t("templateCreate.paused.title"))
+  await press(t("shell.nav.projects"))
+  await press(t("shell.nav.templates"))
+  await screen.findByLabelText(t("templateCenter.search.label"))
 })
 
 it("speaks the platform's language until the stored choice is known, and hands native texts over once", async () => {
