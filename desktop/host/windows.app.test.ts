@@ -153,7 +153,8 @@ test("keys of the browser do nothing, and those of the page still work", async (
   const leftToTheBrowser = (init: object) =>
     page.evaluate<boolean>(`document.body.dispatchEvent(
       new KeyboardEvent("keydown", { bubbles: true, cancelable: true, ...${JSON.stringify(init)} }))`)
-  for (const key of [{ key: "F12" }, { key: "F3" }, ...["p", "f"].map((letter) => ({ key: letter, ctrlKey: true }))]) {
+  const commands = [{ key: "p" }, { key: "f" }, { key: "з", code: "KeyP" }].map((key) => ({ ...key, ctrlKey: true }))
+  for (const key of [{ key: "F12" }, { key: "F3" }, ...commands]) {
     expect(await leftToTheBrowser(key), JSON.stringify(key)).toBe(false)
   }
   expect(await leftToTheBrowser({ key: "I", ctrlKey: true, shiftKey: true })).toBe(false)

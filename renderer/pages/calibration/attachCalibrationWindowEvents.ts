@@ -1,3 +1,4 @@
+import { commandLetter } from "../shared/commandKey.ts"
 import type { Calibration } from "./createCalibration.ts"
 import type { CalibrationPage } from "./calibrationTexts.ts"
 
@@ -19,9 +20,9 @@ export const adjacentCalibrationPageId = (
   return index === -1 ? undefined : pages[index + (steps[key] ?? 0)]?.id
 }
 
-const historyCommand = ({ key, shiftKey }: KeyboardEvent) => {
-  const letter = key.toLowerCase()
-  if (letter === "y" || (letter === "z" && shiftKey)) return "REDO_DRAFT"
+const historyCommand = (event: KeyboardEvent) => {
+  const letter = commandLetter(event)
+  if (letter === "y" || (letter === "z" && event.shiftKey)) return "REDO_DRAFT"
   return letter === "z" ? "UNDO_DRAFT" : undefined
 }
 

@@ -38,14 +38,18 @@ export const keepWindowManners = (signal, mayInspect) => {
   const browserCommands = /^[dfghjlnopstu0=+-]$/i
   // Help and searching.
   const browserKeys = /^F[13]$/
-  const inspects = ({ key, shiftKey, altKey }, isCommand) =>
-    key === "F12" || (isCommand && (shiftKey || altKey) && /^[cij]$/i.test(key))
+  // On a keyboard without Latin letters, the browser goes by their usual places.
+  const commandOf = ({ key, code }) => (/^[^\P{L}\p{Script=Latin}]$/u.test(key) ? code.replace("Key", "") : key)
+  const inspects = (event, isCommand) =>
+    event.key === "F12" || (isCommand && (event.shiftKey || event.altKey) && /^[cij]$/i.test(commandOf(event)))
 
   const refuseBrowserKey = (event) => {
     const isCommand = event.ctrlKey || event.metaKey
     const isTaskManager = event.key === "Escape" && event.shiftKey
     const isBrowsers =
-      browserKeys.test(event.key) || isTaskManager || (isCommand && !event.altKey && browserCommands.test(event.key))
+      browserKeys.test(event.key) ||
+      isTaskManager ||
+      (isCommand && !event.altKey && browserCommands.test(commandOf(event)))
     if (isBrowsers || (!mayInspect && inspects(event, isCommand))) event.preventDefault()
   }
 
