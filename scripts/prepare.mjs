@@ -142,7 +142,8 @@ const findPdfReader = () => {
 
 /**
  * What the application and its tests call, what brings it, and the setting that tells them where it is. Without an
- * optional one the application starts all the same. The engine needs those that say so.
+ * optional one the application starts all the same. The engine needs those that say so, and only packages for a system
+ * need those that name it.
  */
 const programs = [
   {
@@ -177,13 +178,33 @@ const programs = [
     brew: "python && python3 -m pip install pdfminer.six",
     winget: "Python.Python.3.12 && python -m pip install pdfminer.six",
   },
+  {
+    name: "dpkg-deb, which makes packages for Debian",
+    find: () => find(["dpkg-deb"]),
+    packages: "linux",
+    debian: ["dpkg"],
+    brew: "dpkg",
+    winget: "Debian.Debian, and package there",
+  },
+  {
+    name: "NSIS, which makes installers for Windows",
+    find: () => find(["makensis"]),
+    packages: "windows",
+    debian: ["nsis"],
+    brew: "makensis",
+    winget: "NSIS.NSIS",
+  },
 ]
 
-/** The engine by itself shows no window and writes no deck. */
-const isAlone = process.argv[2] === "scripts/engine.ts"
+const [script, ...words] = process.argv.slice(2)
 
-const locatePrograms = () =>
-  programs.filter(({ engine }) => engine || !isAlone).map((program) => ({ ...program, place: program.find() }))
+const isNeeded = ({ engine, packages }) => {
+  if (packages) return script === "scripts/package/main.ts" && (words.length === 0 || words.includes(packages))
+  // The engine by itself shows no window and writes no deck.
+  return engine || script !== "scripts/engine.ts"
+}
+
+const locatePrograms = () => programs.filter(isNeeded).map((program) => ({ ...program, place: program.find() }))
 const missingOf = (located) => located.filter((program) => !program.place)
 
 const advice = (missing) => {
@@ -229,17 +250,17 @@ const offerOptional = (missing) => {
   keepNote(tried, "")
 }
 
-const handOver = (located, [script, ...args]) => {
+const handOver = (located) => {
   const settings = located.filter((program) => program.setting).map(({ setting, place }) => [setting, place])
   // Where `prepareRun.ts` has it. Set before Node starts, it also spares Node the loading of its TypeScript compiler.
   const compiled = { NODE_COMPILE_CACHE: join(root, ".cache", "compiled") }
   const env = { ...process.env, PATH: path, ...compiled, ...Object.fromEntries(settings) }
   const node = join(root, "node_modules", "node", "bin", windows ? "node.exe" : "node")
-  const child = spawn(node, [join(root, script), ...args], { stdio: "inherit", env })
+  const child = spawn(node, [join(root, script), ...words], { stdio: "inherit", env })
   process.on("SIGINT", () => {}) // the terminal sends it to the child too: wait for its end
   for (const signal of ["SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal))
   child.on("exit", (code) => process.exit(code ?? 1))
 }
 
 installPackages()
-handOver(ensurePrograms(), process.argv.slice(2))
+handOver(ensurePrograms())
