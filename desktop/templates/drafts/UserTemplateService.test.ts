@@ -147,7 +147,8 @@ describe("a template of one's own", () => {
     await app.create()
     await app.service.analyze("one", app.signal)
     await expect(app.service.confirmBrief("one", "deck")).rejects.toThrow("neither 16:9 nor 4:3")
-    expect((await app.service.confirmBrief("one", "brand")).status).toBe("GENERATING")
+    const confirmed = await app.service.confirmBrief("one", "style")
+    expect(confirmed).toMatchObject({ status: "GENERATING", retainedContent: [] })
   })
 })
 

@@ -80,6 +80,8 @@ export const confirmed = (draft: UserTemplateDraft, kind: TemplateAssetKind, at:
     ...draft,
     status: "GENERATING",
     recommendation: { ...recommendation, kind },
+    // A style has no pictures of its own.
+    ...(kind === "style" && { retainedContent: [] }),
     activity: begun("PREPARING_TEMPLATE", at),
     updatedAt: at,
   }
