@@ -13,6 +13,7 @@ const SHORTEST_CHAPTER = 140
 const MOST_PARTS = 14
 const LONGEST_HEADING = 80
 const LONGEST_SENTENCE = 400
+const LONGEST_TABLE = 800
 /** Between words, where there are blanks. */
 const sentenceParts = /.{1,200}(?=\s|$)|.{1,200}/gsu
 const GAP = " … "
@@ -27,6 +28,8 @@ interface Chapter {
 interface Paragraph {
   /** That of a heading, from 1, and 0 for everything else. */
   readonly level: number
+  /** Of a table. */
+  readonly isRow: boolean
   readonly text: string
 }
 
@@ -71,7 +74,11 @@ export const paragraphsOf = (markdown: string): Paragraph[] =>
   markdown
     .split(/\r?\n/)
     .filter((line) => !/^(!\[.*|[\s:|-]*|```.*|~~~.*)$/.test(line.trim()))
-    .map((line) => ({ level: /^(#{1,6})\s/.exec(line)?.[1]?.length ?? 0, text: plainOf(line) }))
+    .map((line) => ({
+      level: /^(#{1,6})\s/.exec(line)?.[1]?.length ?? 0,
+      isRow: /^\s*\||\s\|\s/.test(line),
+      text: plainOf(line),
+    }))
     .filter(({ text }) => text !== "")
 
 const plainOf = (line: string): string =>
@@ -155,7 +162,23 @@ const partedEvenly = (paragraphs: readonly Paragraph[], count: number): Paragrap
 const chapterOf = (paragraphs: readonly Paragraph[]): Chapter => {
   const [first, ...rest] = paragraphs
   const heading = first && first.level > 0 ? shortened(first.text, LONGEST_HEADING) : ""
-  return { heading, sentences: (heading ? rest : paragraphs).flatMap(({ text }) => sentencesOf(text)) }
+  return { heading, sentences: sentencesIn(heading ? rest : paragraphs) }
+}
+
+/** The rows of a table stay together as far as possible: its figures say nothing without their names. */
+const sentencesIn = (paragraphs: readonly Paragraph[]): readonly string[] => {
+  const sentences: string[] = []
+  let table = ""
+  for (const { isRow, text } of paragraphs) {
+    if (isRow && table && table.length + text.length < LONGEST_TABLE) {
+      table += `; ${text}`
+      sentences[sentences.length - 1] = table
+    } else {
+      table = isRow ? text : ""
+      sentences.push(...(isRow ? [text] : sentencesOf(text)))
+    }
+  }
+  return sentences
 }
 
 /** Points behind numbers and short words end no sentence. What was only heard has none at all, and is parted all the same. */
