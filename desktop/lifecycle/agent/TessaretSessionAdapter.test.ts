@@ -95,7 +95,7 @@ it("a session is the project's only when the engine says so", async () => {
   await expect(engine.adapter.create({ ...input, modelId: undefined })).rejects.toThrow("must be provided together")
 })
 
-it("an awaited prompt is over when its tool is through, and is stopped in the engine when it fails", async () => {
+it("an awaited prompt is over when its tool is through or fails, and then the engine rests", async () => {
   let end = tool({ status: "completed" })
   const aborted: string[] = []
   using engine = await open({
@@ -128,7 +128,7 @@ it("an awaited prompt is over when its tool is through, and is stopped in the en
     toolChoice: "required",
     parts: [{ type: "text", text: "Save it" }],
   })
-  expect(aborted).toEqual([])
+  expect(aborted.splice(0)).toEqual(["ses_1"])
   end = tool({ status: "error", error: "no room" })
   await expect(save()).rejects.toThrow("terminal Tool failed: vantelo_save_page: no room")
   expect(aborted).toEqual(["ses_1"])
