@@ -39,6 +39,8 @@ export interface GenerationOptions {
   readonly resolveAgentServer: () => Promise<ServerReadyData>
   /** The one that the engine has at that moment. */
   readonly currentModel: () => ModelReference | undefined
+  /** How many tokens it can read at once, where that is known. */
+  readonly currentModelRoom: () => number | undefined
   readonly agentThinking: AgentSessionObserver
   /** Copies a project's templates to where its pages find them. Missing where there is no skill pack. */
   readonly installTemplateWorkspace?: ((project: ProjectSnapshot) => Promise<unknown>) | undefined
@@ -66,7 +68,11 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
   const plannedDecks: PlannedDecks = {
     "generate-pptx": createStandardDeck(sessions, {
       loadGenerationPlan: (projectId) => outlines.loadGenerationPlan(projectId),
-      loadDeckBrief: createDeckBriefs({ confirmations, sources: new LocalStandardSourcePersistence(database) }),
+      loadDeckBrief: createDeckBriefs({
+        confirmations,
+        sources: new LocalStandardSourcePersistence(database),
+        modelRoom: options.currentModelRoom,
+      }),
       loadTemplateContext: loadInstalledTemplateGenerationContext,
       loadMaterialImageContext: ({ projectPath }) => loadMaterialImageGenerationContext(projectPath),
     }),

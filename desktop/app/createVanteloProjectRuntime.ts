@@ -37,8 +37,6 @@ export interface ProjectRuntimeOptions extends Omit<
   readonly userData: string
   /** Missing where slides can't be checked and exported. */
   readonly presentationRuntime: PresentationRuntime | undefined
-  /** How many tokens the model can read at once, where that is known. */
-  readonly currentModelRoom: () => number | undefined
   /** Hears what is wrong with the list of recent projects. */
   readonly onStateError: (error: unknown) => void
 }
