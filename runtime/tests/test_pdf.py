@@ -108,6 +108,10 @@ class PdfText(unittest.TestCase):
         drawing = [line(40, 740, "港口报告", 20, "C"), line(40, 700, "北方的销售增长了百分之十二。", 10, "C")]
         self.assertEqual(markdown(self, "pdf", pdf(drawing)), "# 港口报告\n\n北方的销售增长了百分之十二。\n")
 
+    def test_empty_boxes_are_no_bullets(self):
+        drawing = [line(40, 700, "□适用 √不适用", 10, "C"), line(40, 660, "●港口", 10, "C")]
+        self.assertEqual(markdown(self, "pdf", pdf(drawing)), "□适用√不适用\n\n- 港口\n")
+
     def test_lines_that_run_downwards_are_read_from_the_right(self):
         drawing = [line(500, 700, "港口的早晨很安静，", 12, "V"), line(480, 700, "渡轮还没有来。", 12, "V")]
         self.assertEqual(markdown(self, "pdf", pdf(drawing)), "港口的早晨很安静，渡轮还没有来。\n")

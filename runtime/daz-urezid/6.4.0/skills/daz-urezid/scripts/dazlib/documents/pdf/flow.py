@@ -220,8 +220,9 @@ def _paragraph(page: int, lines: Sequence[Phrase], style: Style) -> Block:
 
 
 def _item_or_text(text: str) -> str:
+    """An empty box stays: in a form it says that something isn't so."""
     mark = typed_mark(text)
-    is_bullet = mark and not mark.scheme and mark.text not in DASHES
+    is_bullet = mark and not mark.scheme and mark.text not in f"{DASHES}□"
     return f"- {plain(text[mark.length :])}" if is_bullet else plain(text)
 
 
