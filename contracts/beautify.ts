@@ -38,7 +38,7 @@ export type BeautifyTextLock = z.infer<typeof beautifyTextLockSchema>
 export const beautifyTextLockSchema = z.strictObject({
   id: nonEmptyString,
   text: z.string(),
-  /** As it stands on the slide, where that differs: "A. Smith" is compared as "Smith", since "A." may mark an item. */
+  /** As it stands on the slide, where that differs: "• Grow" is compared as "Grow", and "A. Smith" as "Smith". */
   written: z.string().optional(),
 })
 
@@ -77,6 +77,18 @@ export const beautifyLinkSchema = z.strictObject({
   address: nonEmptyString,
 })
 
+/** Where a text box, table, chart or diagram lay, in pixels of the lock's canvas, and its kind as Office files call it. */
+export type BeautifyPart = z.infer<typeof beautifyPartSchema>
+export const beautifyPartSchema = z.strictObject({
+  /** Texts of one box have its name before the dot. */
+  id: nonEmptyString,
+  x: z.number(),
+  y: z.number(),
+  width: z.number(),
+  height: z.number(),
+  look: z.string().optional(),
+})
+
 export type BeautifySlideLock = z.infer<typeof beautifySlideLockSchema>
 export const beautifySlideLockSchema = z.strictObject({
   slideNumber: positiveInteger,
@@ -86,6 +98,7 @@ export const beautifySlideLockSchema = z.strictObject({
   charts: z.array(beautifyChartLockSchema),
   diagrams: z.array(z.strictObject({ id: nonEmptyString, textItems: z.array(z.string()) })),
   // The content digest leaves these out.
+  parts: z.array(beautifyPartSchema).optional(),
   pictures: z.array(beautifyPictureLockSchema).default([]),
   /** How many more there were, in formats that no page can show, such as EMF. */
   lostPictures: positiveInteger.optional(),

@@ -10,6 +10,7 @@ from lxml import etree
 from . import HERE
 
 DRAWING = "http://schemas.openxmlformats.org/drawingml/2006/main"
+DIAGRAM = "http://schemas.openxmlformats.org/drawingml/2006/diagram"
 PRESENTATION = "http://schemas.openxmlformats.org/presentationml/2006/main"
 CHART = "http://schemas.openxmlformats.org/drawingml/2006/chart"
 RELATIONS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships"

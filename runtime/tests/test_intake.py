@@ -9,7 +9,7 @@ from typing import Any
 
 from PIL import Image
 
-from .deck import CHART
+from .deck import CHART, DIAGRAM, DRAWING
 from .foreign_deck import foreign_deck, frame, place, shape, table
 from .project import Project, page
 from .script import run_script
@@ -163,6 +163,42 @@ class Intake(unittest.TestCase):
                 self.assertEqual(charts, [data] if data else [])
                 self.assertEqual([diagram["text_items"] for diagram in slide["diagrams"]], [words] if words else [])
 
+    def test_it_is_told_where_the_parts_lay_and_what_belonged_to_what(self):
+        items = "".join(
+            f'<a:p><a:pPr lvl="{level}">{mark}</a:pPr><a:r><a:t>{text}</a:t></a:r></a:p>'
+            for level, mark, text in (
+                (0, '<a:buAutoNum type="arabicPeriod"/>', "Grow"),
+                (1, '<a:buChar char="-"/>', "Asia"),
+                (0, '<a:buAutoNum type="arabicPeriod"/>', "Rest"),
+                (0, "<a:buNone/>", "Done"),
+            )
+        )
+        points = "".join(
+            f'<dgm:pt modelId="{key}"><dgm:t><a:bodyPr/><a:p><a:r><a:t>{text}</a:t></a:r></a:p></dgm:t></dgm:pt>'
+            for key, text in ((1, "Board"), (2, "Sales"))
+        )
+        diagram = (
+            f'<dgm:dataModel xmlns:dgm="{DIAGRAM}" xmlns:a="{DRAWING}"><dgm:ptLst><dgm:pt modelId="0" type="doc">'
+            f'<dgm:prSet loTypeId="urn:layout/orgChart1"/></dgm:pt>{points}</dgm:ptLst><dgm:cxnLst>'
+            '<dgm:cxn srcId="0" destId="1"/><dgm:cxn srcId="1" destId="2"/></dgm:cxnLst></dgm:dataModel>'
+        )
+        stacked = '<c:barChart><c:barDir val="col"/><c:grouping val="stacked"/>'
+        _, (slide,) = self.take_in(
+            shape(2, items, place(30, 40, 300, 200))
+            + frame(3, "diagram", f'<dgm:relIds xmlns:dgm="{DIAGRAM}" r:dm="rId7"/>')
+            + frame(4, "chart", '<c:chart r:id="rId8"/>'),
+            parts={
+                "ppt/diagrams/data1.xml": diagram,
+                "ppt/charts/chart1.xml": chart("barChart").replace("<c:barChart>", stacked),
+            },
+            relations={"rId7": ("diagramData", "../diagrams/data1.xml"), "rId8": ("chart", "../charts/chart1.xml")},
+        )
+        written = [slot.get("written", slot["text"]) for slot in slide["slots"]]
+        self.assertEqual(written, ["1. Grow", "  • Asia", "2. Rest", "Done"])
+        self.assertEqual(slide["parts"][0], {"id": "text1", "x": 30, "y": 40, "width": 300, "height": 200})
+        looks = {part["id"]: part["look"] for part in slide["parts"][1:]}
+        self.assertEqual(looks, {"diagram1": "orgChart1\n  Board\n    Sales", "chart1": "barChart, col, stacked"})
+
     def test_pictures_are_files_cut_as_they_are_seen(self):
         half = '<a:srcRect r="50000"/>'
         relations = {"rId7": ("image", "../media/image1.png"), "rId8": ("image", "../media/image2.emf")}
@@ -238,12 +274,18 @@ class Intake(unittest.TestCase):
 
     def test_texts_and_data_drawn_on_a_new_page_say_the_same(self):
         items = "".join(f"<a:p><a:r><a:t>{text}</a:t></a:r></a:p>" for text in ("1. One", "2. Two", "J. Doe"))
+        notes = "".join(
+            f'<a:p><a:pPr><a:buAutoNum type="arabicPeriod"/></a:pPr><a:r><a:t>{text}</a:t></a:r></a:p>'
+            for text in ("Estimated", "Audited")
+        )
+        notes = f"<a:tc><a:txBody><a:bodyPr/>{notes}</a:txBody><a:tcPr/></a:tc>"
         _, (old,) = self.take_in(
-            shape(2, "Title", holder='type="title"') + shape(3, items) + table(4, ["a", "1"], ["b", ""])
+            shape(2, "Title", holder='type="title"') + shape(3, items) + table(4, ["a", "1"], ["b", ""], [notes, ""])
             + frame(5, "chart", '<c:chart r:id="rId7"/>'),
             parts={"ppt/charts/chart1.xml": chart("lineChart")},
             relations={"rId7": ("chart", "../charts/chart1.xml")},
         )
+        self.assertEqual(old["tables"][0]["rows"][2]["cells"][0]["text"], "1. Estimated 2. Audited")
         words = "".join(f'<text y="{60 * at}">{slot["text"]}</text>' for at, slot in enumerate(old["slots"], 1))
         rows = [[{"text": cell["text"]} for cell in row["cells"]] for row in old["tables"][0]["rows"]]
         data = {"table": {"rows": rows}, "chart": {"type": "line", **old["charts"][0]}}

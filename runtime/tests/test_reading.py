@@ -2,10 +2,9 @@ import io
 import unittest
 import zipfile
 
-from .deck import CHART, DRAWING, PRESENTATION
+from .deck import CHART, DIAGRAM, DRAWING, PRESENTATION
 from .foreign_deck import archive, cell, foreign_deck, frame, place, shape, table
 
-DIAGRAM = "http://schemas.openxmlformats.org/drawingml/2006/diagram"
 DRAWN = "http://schemas.microsoft.com/office/drawing/2008/diagram"
 CHART_2016 = "http://schemas.microsoft.com/office/drawing/2014/chartex"
 

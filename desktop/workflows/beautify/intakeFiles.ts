@@ -1,4 +1,4 @@
-import { beautifyLinkSchema } from "@vantelo/contracts/beautify"
+import { beautifyLinkSchema, beautifyPartSchema } from "@vantelo/contracts/beautify"
 import { naturalNumber, positiveInteger } from "@vantelo/contracts/conventions"
 import * as z from "zod"
 
@@ -57,6 +57,7 @@ const slide = z.object({
     }),
   ),
   diagrams: z.array(z.object({ diagram_id: z.string(), text_items: z.array(z.string()) })),
+  parts: z.array(beautifyPartSchema).optional(),
   pictures: z.array(picture).default([]),
   lost_pictures: naturalNumber.optional(),
   notes: z.string().nullish(),

@@ -65,6 +65,7 @@ export const lockedSlide = (slide: IntakeSlide): BeautifySlideLock => ({
     series: series.map(({ name, values }) => ({ name, values })),
   })),
   diagrams: slide.diagrams.map(({ diagram_id: id, text_items: textItems }) => ({ id, textItems })),
+  ...(slide.parts && { parts: slide.parts }),
   pictures: slide.pictures.map(({ file, ...place }) => ({ file: basename(file), ...place })),
   ...(slide.lost_pictures && { lostPictures: slide.lost_pictures }),
   ...(slide.notes && { notes: slide.notes }),
