@@ -62,8 +62,7 @@ it("a redrawn page is refused for every word, figure and picture that it lost, a
     expect(deck.save(pageNumber, change)).rejects.toThrow(message)
   await refused(1, (svg) => svg.replace("Costs", "Prices"), 'unexpected: "Prices of plan 1"')
   await refused(1, (svg) => svg.replace(/<g id="picture-1".*?<\/g>/s, ""), "../images/image1.png")
-  await refused(3, (svg) => svg.replaceAll("99.5 %", "95 %"), 'Missing: "99.5 %"')
-  await refused(4, (svg) => svg.replace("4.5", "5.4"), 'Missing: "4.5"; unexpected: "5.4"')
+  await refused(3, (svg) => svg, "page 1 comes first")
 
   const invented = `<metadata data-pptx-notes="">Invented</metadata>`
   const cover = await deck.save(1, (svg) => svg.replace(/(<svg[^>]*>)/, `$1${invented}`))
@@ -73,4 +72,8 @@ it("a redrawn page is refused for every word, figure and picture that it lost, a
   expect(cover).not.toContain("data-pptx-hidden")
   const hidden = await deck.save(2)
   expect([hidden.includes("data-pptx-hidden"), hidden.includes("data-pptx-notes")]).toEqual([true, false])
+
+  await refused(3, (svg) => svg.replaceAll("99.5 %", "95 %"), 'Missing: "99.5 %"')
+  await deck.save(3)
+  await refused(4, (svg) => svg.replace("4.5", "5.4"), 'Missing: "4.5"; unexpected: "5.4"')
 }, 60_000)

@@ -82,6 +82,14 @@ const requirePlace = async (
     throw new Error(`${PAGE_COMPATIBILITY}totalPages must be ${wanted ?? `${fewest} to ${most}`}`)
   }
   if (pageNumber > totalPages) throw new Error(`${PAGE_COMPATIBILITY}pageNumber must be 1 to ${totalPages}`)
+  if (project.workflowType !== "quick-generate") await requireTurn(services, project, pageNumber)
+}
+
+/** Planned decks are drawn page by page, and no run goes on from one with a gap. */
+const requireTurn = async ({ pages }: PluginServices, { id, pageCount }: ProjectSnapshot, pageNumber: number) => {
+  const saved = await pages.pageNumbers(id)
+  const next = Array.from({ length: pageCount }, (_, index) => index + 1).find((page) => !saved.includes(page))
+  if (next !== undefined && pageNumber > next) throw new Error(`${PAGE_COMPATIBILITY}page ${next} comes first`)
 }
 
 const roleOf = (pageType: string): SlidePageRole =>
