@@ -338,6 +338,17 @@ class Charts(unittest.TestCase):
         formats = part(deck).xpath("//c:dLbl/c:numFmt/@formatCode", namespaces=NAMES)
         self.assertEqual(formats, ["0.0"])
 
+    def test_shares_written_anywhere_on_large_slices_belong_to_the_chart(self):
+        halves = "".join(
+            f'<path d="M300 250V{start}A140 140 0 0 1 300 {end}Z" fill="{color}"/><text x="{x}" y="255" '
+            f'text-anchor="middle">50%</text>'
+            for start, end, color, x in ((110, 390, "#111111", 400), (390, 110, "#222222", 200))
+        )
+        data = {"type": "pie", "categories": ["Done", "Left"], "series": [{"values": [4, 4]}]}
+        deck = deck_of(self, marked("chart", data, halves))
+        self.assertEqual(deck.paragraphs(), [])
+        self.assertIn("1", part(deck).xpath("//c:showPercent/@val", namespaces=NAMES))
+
     def test_a_drawing_that_does_not_show_the_values_still_lends_its_look_and_headings(self):
         bars = "".join(
             f'<rect x="{150 + i * 90}" y="{200 + i}" width="60" height="150" fill="#AA00AA"/>' for i in range(2)

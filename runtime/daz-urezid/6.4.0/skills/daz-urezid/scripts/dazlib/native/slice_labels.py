@@ -11,7 +11,7 @@ from .payload import squeezed
 GAP = 12.0
 """Between the rim and the middle of a label beside it."""
 FARTHEST = 24.0
-"""Labels that are drawn farther from where an office chart puts them stay as they are."""
+"""Labels that are drawn farther from where an office chart puts them stay as they are. On a large slice all find a place."""
 
 
 class Wedge(NamedTuple):
@@ -38,7 +38,7 @@ def read_slice_labels(chart: Chart, drawing: ChartDrawing) -> None:
 def _labels_at(chart: Chart, drawing: ChartDrawing, distance: float) -> dict[int, tuple[TextBox, ValueLabel]]:
     x, y = chart.plot.center
     labels: dict[int, tuple[TextBox, ValueLabel]] = {}
-    wedges = _wedges(chart)
+    wedges, farthest = _wedges(chart), max(FARTHEST, chart.plot.width / 8)
     names = {squeezed(str(category)) for category in chart.data.categories}
     for text in drawing.texts:
         if squeezed(text.text) in names:
@@ -46,7 +46,7 @@ def _labels_at(chart: Chart, drawing: ChartDrawing, distance: float) -> dict[int
             continue
         number = written_number(text.text)
         dx, dy = text.ink.center[0] - x, text.ink.center[1] - y
-        if not number or abs(math.hypot(dx, dy) - distance) > FARTHEST:
+        if not number or abs(math.hypot(dx, dy) - distance) > farthest:
             continue
         angle = math.degrees(math.atan2(dx, -dy))
         i = next((i for i, wedge in wedges.items() if (angle - wedge.start) % 360 < wedge.width), None)
