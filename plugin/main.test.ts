@@ -146,6 +146,15 @@ describe("the tools of the presentation", { timeout: 120_000 }, () => {
     expect(readdirSync(join(deck.project().projectPath, "svg_output"))).toEqual([])
   })
 
+  it("return a page once whose texts lie on each other", async () => {
+    using deck = await open()
+    const drawn = deck.page(2)
+    const texts = ["North", "South"].map((text) => `<text x="90" y="300" font-size="30" fill="#111111">${text}</text>`)
+    const page = { ...drawn, svg: drawn.svg.replace("</svg>", `<g id="towns">${texts.join("")}</g></svg>`) }
+    await expect(deck.call("vantelo_save_page", page)).rejects.toThrow('"North" and "South" lie on each other')
+    expect(await deck.call("vantelo_save_page", page)).toMatchObject({ pageKey: "P02" })
+  })
+
   it("take the code of a language, and not its name", async () => {
     using deck = await open({ workflowType: "generate-pptx", status: "ANALYZING" })
     const strategy = deck.call("vantelo_publish_strategy", { language: "Chinese" })

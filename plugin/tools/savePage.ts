@@ -95,11 +95,17 @@ const requireTurn = async ({ pages }: PluginServices, { id, pageCount }: Project
 const roleOf = (pageType: string): SlidePageRole =>
   SLIDE_PAGE_ROLE_VALUES.find((role) => role === pageType.toLowerCase()) ?? "content"
 
-/** The page in its canonical form, once the checker has no errors left. */
+/** Pages that came back for texts on each other. */
+const returned = new Set<string>()
+
+/**
+ * The page in its canonical form, once the checker has no errors left. Its author can't see it, and hears once of texts that
+ * lie on each other.
+ */
 const acceptedPage = async (
   { runtime }: PluginServices,
   project: ProjectSnapshot,
-  { svg, pageType }: PageArguments,
+  { svg, pageType, pageNumber }: PageArguments,
   signal: AbortSignal,
 ): Promise<string> => {
   const { skillRoot } = await runtime.resolveRuntime(project)
@@ -112,9 +118,13 @@ const acceptedPage = async (
   const first = await check(canonical)
   const page = first.passed ? canonical : withProposedBounds(canonical, first.issues)
   const { passed, issues } = page === canonical ? first : await check(page)
-  if (passed) return page
-  const errors = issues.filter(({ severity }) => severity === "error").slice(0, 12)
-  throw new Error(PAGE_COMPATIBILITY + errors.map(({ message }) => message).join("; "))
+  const place = `${project.id}/${pageNumber}`
+  const isMeant = returned.delete(place)
+  const faults = issues.filter(({ severity, scope }) => severity === "error" || (scope === "text-overlap" && !isMeant))
+  if (passed && faults.length === 0) return page
+  if (passed) returned.add(place)
+  const messages = faults.slice(0, 12).map(({ message }) => message)
+  throw new Error(PAGE_COMPATIBILITY + messages.join("; "))
 }
 
 const compatible = <Result>(write: () => Result): Result => {

@@ -9,7 +9,7 @@ import { AgentSessionWithoutCallError } from "../../lifecycle/agent/waitForSessi
 import type { AgentSessionPort } from "../../lifecycle/agent/createAgentSessionPort.ts"
 import type { ProductDatabase } from "../../storage/ProductDatabase.ts"
 import { GenerationWorkflowRunAdapter } from "../../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
-import { failedCheck, openGeneratedDeck } from "../../lifecycle/testing/openGeneratedDeck.ts"
+import { failedCheck, openGeneratedDeck, passedCheck } from "../../lifecycle/testing/openGeneratedDeck.ts"
 import { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
 import { VanteloWorkflowExecutionError } from "../../lifecycle/workflow/VanteloWorkflowExecutionError.ts"
 import { SqliteProjectRepository } from "../../storage/SqliteProjectRepository.ts"
@@ -332,6 +332,16 @@ it("names the errors of a deck instead of letting it out", async () => {
     { kind: "BLOCKING_ISSUE", title: "calibration.issue.reviewError", pageId: test.on(1).pageId },
   ])
   await expect(test.confirm()).rejects.toThrow("A deck with errors can't be delivered")
+})
+
+it("tells of texts that lie on each other until their slide is changed", async () => {
+  using test = await open()
+  const overlap = { severity: "warning", file: "02_content.svg", message: "They do", scope: "text-overlap" } as const
+  test.deck.runtime.check = async () => ({ ...passedCheck, warningCount: 1, issues: [overlap] })
+  await test.check()
+  const { readiness, queue } = await test.reload()
+  expect([readiness.state, queue]).toMatchObject(["READY", [{ kind: "WARNING", pageId: test.on(1).pageId }]])
+  expect((await test.write("new", 1)).queue).toMatchObject([{ kind: "EXPORT" }])
 })
 
 it("finds the way back after an export that failed", async () => {

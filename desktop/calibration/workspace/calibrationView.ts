@@ -51,14 +51,16 @@ type Page = CalibrationSource["pages"][number]
 /** Whether the last check of the deck says nothing of the page as it is. */
 const isUnchecked =
   ({ drafts }: CalibrationSource, evidence: CalibrationEvidence | undefined) =>
-  ({ id }: Page) =>
-    !evidence || drafts.some(({ slideId }) => slideId === id)
+  (pageId: string | undefined) =>
+    !evidence || drafts.some(({ slideId }) => slideId === pageId)
 
 /** What the check before the export would say only then. */
 const foundOn = <Severity extends "error" | "warning">(scope: string, severity: Severity) => {
   const summaryKey = calibrationIssueSummaryKey(scope, severity)
   return ({ id: pageId }: Page) => ({ id: `${scope}:${pageId}`, pageId, severity, summaryKey })
 }
+
+const overlapKey = calibrationIssueSummaryKey("text-overlap", "warning")
 
 interface Look {
   readonly focus?: CalibrationFocus | undefined
@@ -78,12 +80,15 @@ export const calibrationView = (
   const evidence = currentEvidence(source)
   const issues = issuesOf(source, evidence)
   const unchecked = isUnchecked(source, evidence)
-  const refused = pages.filter((page) => page.runsOff && unchecked(page))
+  const refused = pages.filter(({ id, runsOff }) => runsOff && unchecked(id))
   const errors = [
     ...issues.filter(({ severity }) => severity === "error"),
     ...refused.map(foundOn("text-bounds", "error")),
   ]
-  const warnings = overlapping.filter(unchecked).map(foundOn("text-overlap", "warning"))
+  const warnings = [
+    ...issues.filter((issue) => issue.summaryKey === overlapKey && !issue.accepted && !unchecked(issue.pageId)),
+    ...overlapping.filter(({ id }) => unchecked(id)).map(foundOn("text-overlap", "warning")),
+  ]
   const pendingProposal = isPendingProposal(proposal)
   const confirmation =
     source.confirmation?.current && source.confirmation.evidenceId === evidence?.id ? source.confirmation : undefined
