@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto"
+import { createPageCheck } from "../calibration/svg-edit/textsOnEachOther.ts"
 import {
   type CalibrationDependencies,
   createVanteloCalibrationWorkspace,
@@ -36,13 +37,7 @@ export const createCalibration = (database: ProductDatabase, { runtime, ...surro
     qualityRunner:
       checker &&
       new QuickGenerationQualityService({ checker, persistence: new LocalQualityCheckPersistence(database), id }),
-    checkPage:
-      checker &&
-      (async (project, svg) => {
-        // Whoever edits a page may leave its template.
-        const details = { svg, canvasFormat: project.canvasFormat, checkTemplateFidelity: undefined }
-        return (await checker.preflightPage(project, details)).issues
-      }),
+    checkPage: checker && createPageCheck(checker),
     focus: {
       read: (projectId) => store.get(focusKey(projectId)),
       write: (projectId, focus) => store.set(focusKey(projectId), focus),

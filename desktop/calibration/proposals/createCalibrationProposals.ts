@@ -6,6 +6,7 @@ import { SlideEditAuthorizations } from "../stores/SlideEditAuthorizations.ts"
 import { SqliteCalibrationPersistence } from "../stores/SqliteCalibrationPersistence.ts"
 import { SqliteCalibrationProposalPersistence } from "../stores/SqliteCalibrationProposalPersistence.ts"
 import { LocalSlideEditingPersistence } from "../svg-edit/LocalSlideEditingPersistence.ts"
+import type { PageCheck } from "../svg-edit/textsOnEachOther.ts"
 import { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import { CalibrationVersionService } from "../stores/CalibrationVersionService.ts"
 import { LocalCalibrationProposalService } from "./LocalCalibrationProposalService.ts"
@@ -14,6 +15,7 @@ import { LocalCalibrationProposalService } from "./LocalCalibrationProposalServi
 export const createCalibrationProposals = (
   database: ProductDatabase,
   metrics: FontMetrics,
+  checkPage?: PageCheck,
 ): LocalCalibrationProposalService => {
   const id = randomUUID
   const versions = new SqliteCalibrationPersistence(database)
@@ -26,6 +28,7 @@ export const createCalibrationProposals = (
     versions,
     versionService: new CalibrationVersionService({ persistence: versions, content, id }),
     content,
+    checkPage,
     id,
   })
 }

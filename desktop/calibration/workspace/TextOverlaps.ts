@@ -1,8 +1,5 @@
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
-import type { QualityCheckIssue } from "@vantelo/contracts/quality"
-
-/** What the check of the skill pack says of one page. */
-export type PageCheck = (project: ProjectSnapshot, svg: string) => Promise<readonly QualityCheckIssue[]>
+import { type PageCheck, textsOnEachOther } from "../svg-edit/textsOnEachOther.ts"
 
 /** Whether texts lie on each other. Who doesn't wait for the check hears what was true of the slide before. */
 export type Overlap = (isPatient: boolean) => Promise<boolean>
@@ -35,8 +32,7 @@ export class TextOverlaps {
   /** What this check can't tell, the one before the export does. */
   async #isFound(project: ProjectSnapshot, svg: string): Promise<boolean> {
     try {
-      const issues = await this.#check?.(project, svg)
-      return issues?.some(({ scope }) => scope === "text-overlap") ?? false
+      return (await textsOnEachOther(this.#check, project, svg)).length > 0
     } catch (failure) {
       this.#onError?.(failure)
       return false

@@ -487,6 +487,25 @@ it("lets the agent correct an edit that was refused, however long it takes", asy
   expect(seen).toEqual([words, words])
 })
 
+it("hands an edit back once that lays texts on each other, and leaves alone what lay so before", async () => {
+  const seen: (string | undefined)[] = []
+  const edit = ({ instruction, refusal }: EditContext) => {
+    seen.push(refusal)
+    return writes(instruction)
+  }
+  const checkPage = async (_: unknown, svg: string) =>
+    svg.includes("long")
+      ? [{ severity: "warning", message: "They lie on each other", scope: "text-overlap" } as const]
+      : []
+  using test = await open(agent(edit, checkPage))
+  for (const instruction of ["short", "long", "longer"]) {
+    await test.ask(instruction, { kind: "ELEMENT", pageId: test.on(0).pageId, elementId: "title" })
+    expect((await test.settled()).proposal?.status).toBe("ACCEPTED")
+    await test.step("CHECKPOINT_DRAFT")
+  }
+  expect(seen).toEqual([undefined, undefined, "They lie on each other", undefined])
+})
+
 it.each(["locked", "empty"])(
   "works on a deck around its %s slide, and leaves those that need no change",
   async (kind) => {

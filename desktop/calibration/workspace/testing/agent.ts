@@ -1,6 +1,7 @@
 import type { AgentEditCommand } from "@vantelo/contracts/slideEditing"
 import type { AgentSessionPort } from "../../../lifecycle/agent/createAgentSessionPort.ts"
 import type { ProductDatabase } from "../../../storage/ProductDatabase.ts"
+import type { PageCheck } from "../../svg-edit/textsOnEachOther.ts"
 import { createCalibrationProposals } from "../../proposals/createCalibrationProposals.ts"
 
 export interface EditContext {
@@ -10,10 +11,12 @@ export interface EditContext {
   readonly editableElements: readonly { readonly id: string; readonly text?: string }[]
 }
 
-/** An agent that answers each request with the commands of the test, through its tool, and once more after a refusal. */
 export type Edit = readonly AgentEditCommand[] | "nothing"
-export const agent = (edit: (context: EditContext) => Edit | Promise<Edit>) => (database: ProductDatabase) => {
-  const proposals = createCalibrationProposals(database, { characters: "", families: {} })
+type Editor = (context: EditContext) => Edit | Promise<Edit>
+
+/** An agent that answers each request with the commands of the test, through its tool, and once more after a refusal. */
+export const agent = (edit: Editor, checkPage?: PageCheck) => (database: ProductDatabase) => {
+  const proposals = createCalibrationProposals(database, { characters: "", families: {} }, checkPage)
   const port: Partial<AgentSessionPort> = {
     hasTools: async () => true,
     abort: async () => true,
