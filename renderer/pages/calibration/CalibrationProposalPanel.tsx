@@ -171,6 +171,10 @@ function Composer(props: CalibrationProposalPanelProps) {
     const { deckAi } = props.workspace.capabilities
     return isDeck() && !deckAi.available && deckAi.reason === "UNSUPPORTED_PAGE_STRUCTURE"
   }
+  const reach = () => {
+    if (isDeck()) return "calibration.ai.scope.deckHint"
+    return props.calibration.selectedElement() ? "calibration.ai.scope.element" : "calibration.ai.scope.page"
+  }
   const isEmpty = () => props.calibration.instruction().trim() === ""
   return (
     <>
@@ -200,7 +204,7 @@ function Composer(props: CalibrationProposalPanelProps) {
           )}
         </For>
       </div>
-      <p class="field__hint">{props.t(isDeck() ? "calibration.ai.scope.deckHint" : "calibration.ai.scope.page")}</p>
+      <p class="field__hint">{props.t(reach())}</p>
       <button
         type="button"
         class="button"

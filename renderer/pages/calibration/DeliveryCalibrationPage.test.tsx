@@ -474,6 +474,19 @@ it("says nothing of the last export while the next one is asked for", async () =
   expect(startCalibrationTask).not.toHaveBeenCalled()
 })
 
+it("says that the deck was exported only until it changes", async () => {
+  const { delivered, exporting } = exampleCalibrationStates()
+  const api = open({ ...delivered, ...exporting })
+  await see(t("calibration.export.task.GENERATING"))
+  const task = { ...exporting.exportTask, status: "SAVED", phase: "FINISHED", canCancel: false } as never
+  vi.spyOn(api.vanteloWorkspaces, "loadExportTask").mockResolvedValue({ schemaVersion: 1, ok: true, data: { task } })
+  await wait(500)
+  await see(t("calibration.export.task.SAVED"))
+  await selectTitle()
+  await type("New")
+  expect(screen.queryByText(t("calibration.export.task.SAVED"))).toBeNull()
+})
+
 it("tells when a copy was saved, and nothing when its user has changed their mind", async () => {
   const api = open()
   const saveAs = vi.spyOn(api.vanteloWorkspaces, "saveExportVersionAs")

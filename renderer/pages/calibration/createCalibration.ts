@@ -73,6 +73,11 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   }
   const working = () => task() !== undefined || exports.busy()
   const busy = () => working() || record.workspace()?.activity?.status === "RUNNING"
+  /** That the deck was exported holds only until it changes. */
+  const exportTask = () => {
+    const last = exports.task()
+    return last?.status === "SAVED" && !working() && readiness() !== "EXPORTED" ? undefined : last
+  }
 
   // An edit that is still on its way can be undone, and has ended what could be done again.
   const canUndo = () => !busy() && (edits.unconfirmed() || record.workspace()?.draft.canUndo === true)
@@ -274,7 +279,7 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     setScope,
     startProposal,
     resolveProposal,
-    exportTask: exports.task,
+    exportTask,
     cancelExport: () => exports.cancel().catch(failHistory),
     exportDeck,
     restore,
