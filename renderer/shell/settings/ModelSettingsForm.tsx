@@ -43,9 +43,12 @@ export function ModelSettingsForm(props: FormProps & Pick<ReturnButtonProps, "on
         {...props}
         name="baseUrl"
         label={props.t("shell.settings.model.baseUrl")}
+        hint={props.t("shell.settings.model.baseUrlHelp")}
         wide
         limits={{
           type: "url",
+          // The browser adds it when it refuses an address, and covers the hint with that.
+          title: props.t("shell.settings.model.baseUrlHelp"),
           maxlength: 2048,
           pattern: "https:\\/\\/.+|http:\\/\\/(localhost|127\\.0\\.0\\.1|\\[::1\\])([:\\/].*)?",
         }}
