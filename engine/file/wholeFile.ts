@@ -9,7 +9,12 @@ import { basename, dirname, join } from "node:path"
 import type * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 
 /** Another name in the same folder. Watchers pass over it. */
-export const draftBeside = (path: string): string => join(dirname(path), `.tessaret-${randomUUID()}.swp`)
+const beside = (path: string, ending: ".swp" | ".swo") => join(dirname(path), `.tessaret-${randomUUID()}${ending}`)
+
+export const draftBeside = (path: string): string => beside(path, ".swp")
+
+/** For a file that goes, and may have to come back. Nobody clears it away: its content may be nowhere else. */
+export const asideOf = (path: string): string => beside(path, ".swo")
 
 /** Whether only a killed engine can have left this file. */
 export const isDraft = (path: string): boolean => /^\.tessaret-[0-9a-f-]{36}\.swp$/.test(basename(path))
@@ -31,7 +36,7 @@ const withDraft = (
   Effect.suspend(() => {
     const draft = draftBeside(path)
     const discard = Effect.ignore(files.remove(draft, { force: true }))
-    return work(draft).pipe(Effect.mapError(naming(path)), Effect.ensuring(discard))
+    return work(draft).pipe(Effect.mapError(naming(path)), Effect.ensuring(discard), Effect.uninterruptible)
   })
 
 /** Where nothing can take the place of a file, it is written itself. */

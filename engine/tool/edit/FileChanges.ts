@@ -16,7 +16,7 @@ import type { PlatformError } from "effect/PlatformError"
 import * as FileEvent from "../../file/FileEvent.ts"
 import { fileLocks } from "../../file/fileLocks.ts"
 import { joinBom, sameBytes, splitBom, StaleContentError, TargetExistsError } from "../../file/FileMutation.ts"
-import { create, draftBeside, overwrite } from "../../file/wholeFile.ts"
+import { asideOf, create, overwrite } from "../../file/wholeFile.ts"
 import * as EventV2Bridge from "../../foundation/event/EventV2Bridge.ts"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import { ancestors } from "../../foundation/filesystem/paths.ts"
@@ -138,7 +138,7 @@ export const layer = Layer.effect(
 
     /** The file waits under another name until everything is done: so it can come back as it was, links included. */
     const remove = Effect.fnUntraced(function* ({ path }: Change) {
-      const aside = draftBeside(path)
+      const aside = asideOf(path)
       yield* files.rename(path, aside)
       yield* orElse(files.rename(aside, path), files.remove(aside))
     })
