@@ -1,5 +1,7 @@
 import { execFileSync } from "node:child_process"
-import { expect, it } from "vitest"
+import { Effect } from "effect"
+import { expect, it, vi } from "vitest"
+import { parse } from "./parse.ts"
 
 const program = `
   import { setTimeout as pause } from "node:timers/promises"
@@ -20,4 +22,14 @@ it("an engine that reads many command lines stays small", () => {
   const args = ["--input-type=module", "--eval", program]
   const kilobytes = Number(execFileSync(process.execPath, args, { cwd: import.meta.dirname, encoding: "utf8" }))
   expect(kilobytes).toBeLessThan(200_000)
+})
+
+it("a line without sense is given up before it keeps the engine for long, and the next one is read", async () => {
+  const commandsIn = (line: string) =>
+    Effect.runPromise(Effect.scoped(Effect.map(parse(line, false), (root) => root.descendantsOfType("command").length)))
+  let now = performance.now()
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 10_000))
+  await expect(commandsIn(`rm $(${"a(b)".repeat(500)}`)).rejects.toThrow("Failed to parse command")
+  clock.mockRestore()
+  expect(await commandsIn("ls; rm a")).toBe(2)
 })

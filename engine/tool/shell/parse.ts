@@ -35,11 +35,20 @@ const getParsers = () =>
     throw error
   }))
 
+/** Milliseconds. The engine does nothing else meanwhile, and a long line without sense would keep it for minutes. */
+const patience = 3000
+
 /** The line's syntax tree, which the scope releases. */
 export const parse = Effect.fn("ShellTool.parse")(function* (command: string, ps: boolean) {
   const { bash, powershell } = yield* Effect.promise(getParsers)
-  const tree = (ps ? powershell : bash).parse(command)
-  if (!tree) return yield* Effect.die(new Error("Failed to parse command"))
+  const parser = ps ? powershell : bash
+  const end = performance.now() + patience
+  const tree = parser.parse(command, null, { progressCallback: () => performance.now() > end })
+  if (!tree) {
+    // Otherwise it would go on with this line when it is given the next one.
+    parser.reset()
+    return yield* Effect.die(new Error("Failed to parse command"))
+  }
   yield* Effect.addFinalizer(() => Effect.sync(() => tree.delete()))
   return tree.rootNode
 })
