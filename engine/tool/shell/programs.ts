@@ -5,7 +5,7 @@ type PathsOf = (args: ReadonlyArray<string>) => ReadonlyArray<string>
 
 /** Options can have paths for values: `cp --target-directory=/etc a`, `dd of=/etc/a`. */
 const all: PathsOf = (args) =>
-  args.map((arg) => arg.replace(/^(?:--[\w-]+|of)=/, "")).filter((arg) => !arg.startsWith("-"))
+  args.map((arg) => arg.replace(/^(?:--(?!exclude)[\w-]+|of)=/, "")).filter((arg) => !arg.startsWith("-"))
 
 const isScriptOption = (arg = "") => /^-\w*[ef]$/.test(arg)
 
@@ -41,7 +41,7 @@ export const changers = table({
   "gunzip gzip patch rsync scp tar unzip zip": all,
   curl: given(/^(?:-\w*o|--output)(?:=|$)/),
   wget: given(/^(?:-\w*[OP]|--(?:output-document|directory-prefix))(?:=|$)/),
-  "apt apt-get brew docker kubectl pip pip3 podman ssh": () => [],
+  "apt apt-get bash brew docker kubectl pip pip3 podman sh ssh zsh": () => [],
   "bun cargo go make npm pnpm uv yarn": elsewhere,
   "busybox command doas env exec nice nohup setsid stdbuf sudo time timeout xargs": throughOther,
   find: (args) => throughOther(args.filter((_, index) => !/^-i?(?:name|path)$/.test(args[index - 1] ?? ""))),
