@@ -97,7 +97,7 @@ export const layer = Layer.effect(
       yield* plugins.trigger("experimental.chat.messages.transform", {}, output)
       const messages = yield* MessageV2.toModelMessagesEffect(output.messages, model)
       const isLast = step >= (agent.steps ?? Infinity)
-      return isLast ? [...messages, ...lastWords(model.api.id)] : messages
+      return isLast ? [...messages, ...lastWords] : messages
     })
 
     /** What the model has done so far to answer the message. */

@@ -368,17 +368,14 @@ layer(loopServices([weather, careful, slow, count]), { excludeTestServices: true
     }),
   )
 
-  it.effect.each([
-    ["small", "assistant"],
-    ["claude", "user"],
-  ])("ends in words when the agent's steps are used up: %s", ([id, last]) =>
+  it.effect("ends in words when the agent's steps are used up", () =>
     Effect.gen(function* () {
       const config = { agent: { build: { steps: 2 } } }
       const script: Script = ({ messages }) =>
         messages.some(({ text }) => text.includes("maximum number of steps")) ? "That's all" : call("weather")
-      const { ask, model } = yield* openAgent(script, { config, model: { id } })
+      const { ask, model } = yield* openAgent(script, { config })
       assert.strictEqual(textOf(yield* ask("Hello")), "That's all")
-      assert.strictEqual(model.requests[1]?.messages.at(-1)?.role, last)
+      assert.strictEqual(model.requests[1]?.messages.at(-1)?.role, "user")
     }),
   )
 

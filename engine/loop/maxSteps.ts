@@ -8,8 +8,8 @@ const MAX_STEPS_PROMPT = [
   "- what I recommend to do next.",
 ].join("\n")
 
-/** Ends the conversation of the last step. Claude's newer models refuse one in which the model speaks last. */
-export const lastWords = (modelID: string) => [
-  { role: "assistant" as const, content: MAX_STEPS_PROMPT },
-  ...(modelID.includes("claude") ? [{ role: "user" as const, content: "Please do so." }] : []),
-]
+/** Ends the conversation of the last step. Many models refuse one in which they speak last. */
+export const lastWords = [
+  { role: "assistant", content: MAX_STEPS_PROMPT },
+  { role: "user", content: "Please do so." },
+] as const

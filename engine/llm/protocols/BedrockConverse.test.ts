@@ -13,7 +13,7 @@ import * as AmazonBedrock from "../providers/AmazonBedrock.ts"
 import { answering } from "../testing/answering.ts"
 import { listen } from "../testing/listen.ts"
 import { requestOf } from "../testing/plainRoute.ts"
-import { ToolDefinition } from "../Tool.ts"
+import { ToolChoice, ToolDefinition } from "../Tool.ts"
 import * as BedrockConverse from "./BedrockConverse.ts"
 
 const route = BedrockConverse.route.with({ endpoint: { baseURL: "http://127.0.0.1" } })
@@ -57,6 +57,17 @@ describe("a request to Bedrock", () => {
       ["1", "2", "3"].flatMap((text) => [{ text }, mark]).concat({ text: "4" } as never),
     )
     assert.match(String(told), /dropped 1 cache breakpoint/)
+  })
+
+  it("names a tool only if it may be called, or if the conversation has calls: without one that is refused", () => {
+    const tools = [new ToolDefinition({ name: "look", description: "", inputSchema: {} })]
+    const called = Message.assistant([{ type: "tool-call", id: "1", name: "look", input: {} }])
+    const namesIn = (messages: ReadonlyArray<Message>) =>
+      bodyOf({ tools, toolChoice: ToolChoice.make("none"), messages }).toolConfig?.tools.map(
+        (tool) => "toolSpec" in tool && tool.toolSpec.name,
+      )
+    assert.isUndefined(namesIn([Message.user("Look")]))
+    assert.deepStrictEqual(namesIn([called]), ["_noop"])
   })
 
   const file = (mediaType: string, filename?: string): ContentPart => ({

@@ -188,10 +188,18 @@ const toolChoices = {
   tool: (name: string): Choice => ({ tool: { name } }),
 }
 
+/** A conversation with calls is refused if the request itself names no tool. */
+const placeholder = {
+  toolSpec: { name: "_noop", description: "Never call this.", inputSchema: { json: { type: "object" } } },
+}
+
+const hasCalls = ({ messages }: LLMRequest) =>
+  messages.some(({ content }) => content.some(({ type }) => type === "tool-call"))
+
 const lowerTools = Effect.fnUntraced(function* (request: LLMRequest, budget: CacheBudget) {
   const { tools, toolChoice, model } = request
   const choice = toolChoice && (yield* Shared.matchToolChoice(LABEL, toolChoice, toolChoices))
-  if (tools.length === 0 || toolChoice?.type === "none") return undefined
+  if (tools.length === 0 || toolChoice?.type === "none") return hasCalls(request) ? { tools: [placeholder] } : undefined
   const specs = tools.flatMap(({ name, description, inputSchema, cache }) => {
     const json = modelCompatibility(inputSchema, model.compatibility?.toolSchema)
     return marked({ toolSpec: { name, description, inputSchema: { json } } }, cache, budget)

@@ -66,7 +66,7 @@ let answers: Array<Answer> = []
 const model = OpenAICompatible.configure({
   baseURL: "http://localhost",
   limits: new ModelLimits({ context: 30_000, output: 1000 }),
-}).model("claude")
+}).model("m")
 
 const none = { load: () => Effect.succeed([]) }
 let steps: number | undefined

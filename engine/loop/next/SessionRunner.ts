@@ -158,7 +158,7 @@ export const layer = Layer.effect(
         model,
         providerOptions: { openai: { promptCacheKey: cacheKeyOf(sessionID) } },
         system: [system, baseline].filter((text) => text !== undefined && text !== "").join("\n\n"),
-        messages: isLast ? [...history, ...lastWords(model.id).map((words) => Message.make(words))] : history,
+        messages: isLast ? [...history, ...lastWords.map((words) => Message.make(words))] : history,
         ...(offered ? { tools: offered.definitions } : { toolChoice: "none" }),
         ...(own && callOptions(own)),
       })
