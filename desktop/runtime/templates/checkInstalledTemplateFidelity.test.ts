@@ -7,7 +7,8 @@ import { colorsOf, fonts, picturesOf } from "./templateTraits.ts"
 
 const template = {
   "templates/design_spec.deck.sea.md": "# Sea\nMain colour #0A3D62, grey #808080.\nFont: Microsoft YaHei, sans-serif",
-  "templates/pages/02_Content.svg": `<svg><image href="../images/logo.png"/>
+  "templates/pages/02_Content.svg": `<svg><text fill="#0A3D62" font-family="Microsoft YaHei">A</text>
+    <image href="../images/logo.png"/>
     <g data-pptx-placeholder="picture"><g/><image href="../images/sample.png"/></g></svg>`,
 }
 
@@ -31,6 +32,11 @@ describe("a page of a project with a template", () => {
     ["without a role", "<svg/>", ["template-color"]],
   ])("%s", async (_what, svg, scopes) => {
     expect(await scopesOf(svg)).toEqual(scopes)
+  })
+
+  it("may be as plain as one of the template's own", async () => {
+    const plain = '<svg><text fill="#000000" font-family="Arial">A</text></svg>'
+    expect(await scopesOf(page(plain), { ...template, "templates/pages/03_content.svg": plain })).toEqual([])
   })
 
   it("is told what it can use", async () => {

@@ -11,7 +11,7 @@ const DEEPEST_FOLDER = 2
 const LARGEST_INPUT = 2 * 2 ** 20
 const skipped: ReadonlySet<string> = new Set(["active", "cache"])
 
-/** What a generated page lacks of the template that its project has. */
+/** What a generated page lacks of the template that its project has, and no template page of its kind lacks too. */
 export const checkInstalledTemplateFidelity = async (
   projectPath: string,
   generatedSvg: string,
@@ -20,16 +20,17 @@ export const checkInstalledTemplateFidelity = async (
   const [project, templates] = await Promise.all([realpath(projectPath), realpath(join(projectPath, "templates"))])
   if (!isInside(project, templates)) throw new Error("Installed templates escape the project")
   const inputs = await listInputs(templates)
+  const read = (paths: readonly string[]) => Promise.all(paths.map((path) => readInput(join(templates, path))))
   const role = pageRole(generatedSvg)
-  const specs = inputs.filter((path) => kindOfDesignSpec(path))
-  const candidates = inputs.filter((path) => role && /\.svg$/i.test(path) && path.toLowerCase().includes(role))
-  const texts = await Promise.all([...specs, ...candidates].map((path) => readInput(join(templates, path))))
-  const template = texts.join("\n")
-  const issues = [
-    colorIssue(template, generatedSvg),
-    ...(candidates.length > 0 ? [fontIssue(template, generatedSvg), assetIssue(template, generatedSvg)] : []),
-  ]
-  return issues.filter((issue) => issue !== undefined)
+  const pages = inputs.filter((path) => /\.svg$/i.test(path))
+  const candidates = pages.filter((path) => role && path.toLowerCase().includes(role))
+  const specs = await read(inputs.filter((path) => kindOfDesignSpec(path)))
+  const models = await read(candidates.length > 0 ? candidates : pages)
+  const template = [...specs, ...models].join("\n")
+  return (candidates.length > 0 ? [colorIssue, fontIssue, assetIssue] : [colorIssue])
+    .filter((issueOf) => models.every((model) => !issueOf(template, model)))
+    .map((issueOf) => issueOf(template, generatedSvg))
+    .filter((issue) => issue !== undefined)
 }
 
 const pageRole = (svg: string) => {
