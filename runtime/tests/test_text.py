@@ -1,6 +1,6 @@
 import unittest
 
-from .deck import NAMES
+from .deck import DRAWING, NAMES
 from .project import deck_of
 
 
@@ -53,6 +53,17 @@ class Text(unittest.TestCase):
         self.assertAlmostEqual(places["start"][0], 600, 1)
         self.assertAlmostEqual(sum(places["middle"]) / 2, 600, 1)
         self.assertAlmostEqual(places["end"][1], 600, 1)
+
+    def test_a_turned_title_begins_where_it_is_drawn_also_on_its_layout(self):
+        deck = deck_of(
+            self,
+            '<g id="title" data-pptx-placeholder="title" data-pptx-bounds="904 24 56 640">'
+            '<text transform="rotate(90 922 40)" x="922" y="40" font-size="32">Words that run down the edge</text></g>',
+        )
+        self.assertEqual(deck.find("//p:sp//a:xfrm"), [])
+        place = deck.part("ppt/slideLayouts/slideLayout5.xml").find(f".//{{{DRAWING}}}xfrm[@rot='5400000']")
+        y, height, width = int(place[0].get("y")), int(place[1].get("cy")), int(place[1].get("cx"))
+        self.assertAlmostEqual((y + (height - width) / 2) / 9525, 40, 1)
 
     def test_a_number_stays_whole_before_a_shifted_unit(self):
         deck = deck_of(self, '<text x="100" y="100" font-size="48">48.6<tspan dx="6" font-size="20">%</tspan></text>')

@@ -69,7 +69,8 @@ def widen(text: TextBox, room: Box) -> None:
         left = right = max(least / 2, min(left, right))
     else:
         left, right = (max(least, left), 0.0) if align == "end" else (0.0, max(least, right))
-    text.frame = text.frame._replace(box=box._replace(x=box.x - left, width=box.width + left + right))
+    # A turned text keeps its beginning too.
+    text.frame = frame(box._replace(x=box.x - left, width=box.width + left + right), text.frame.matrix)
     text.wraps = True
 
 

@@ -4,7 +4,7 @@ from collections.abc import Iterable, Mapping, Sequence
 from typing import NamedTuple
 
 from ..canvas import Canvas
-from ..drawing.geometry import Box
+from ..drawing.geometry import Box, Frame
 from ..drawing.items import Item, Run, TextBox, leaves
 from ..page_role import BLANK, SECTION, page_kind
 from ..page_role import CONTENT as CONTENT_PAGE
@@ -57,10 +57,10 @@ class Layouts:
         """`slides` are their roles and what stands on them."""
         self._canvas = canvas
         self._filled = [_filled(role, items) for role, items in slides]
-        self._looks: dict[tuple, list[tuple[Box, Look | None]]] = defaultdict(list)
+        self._looks: dict[tuple, list[tuple[Frame, Look | None]]] = defaultdict(list)
         for filled in self._filled:
             for item, kind, index in filled.items:
-                seen = item.frame.box, _look(item)
+                seen = item.frame, _look(item)
                 for where in ((filled.name, filled.extras, kind, index), (filled.name, kind, index), (kind, index)):
                     self._looks[where].append(seen)
         used = dict.fromkeys([*((name, ()) for name in BASES), *((f.name, f.extras) for f in self._filled)])
@@ -94,10 +94,10 @@ class Layouts:
         default = Box(*(share * whole for share, whole in zip(place, (self._canvas.width, self._canvas.height) * 2)))
         for where in ((name, extras, kind, index), (name, kind, index), (kind, index)):
             if seen := self._looks.get(where):
-                box, look = Counter(seen).most_common(1)[0][0]
+                frame, look = Counter(seen).most_common(1)[0][0]
                 # Text among pictures needs a look too, or it would take on that of the master.
-                return Holder(kind, index, box, look or next((own for _, own in seen if own), None))
-        return Holder(kind, index, default)
+                return Holder(kind, index, frame, look or next((own for _, own in seen if own), None))
+        return Holder(kind, index, Frame(default))
 
 
 def _look(item: Item) -> Look | None:

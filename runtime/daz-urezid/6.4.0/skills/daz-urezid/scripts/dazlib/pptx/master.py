@@ -2,7 +2,6 @@
 from collections.abc import Mapping
 from types import MappingProxyType
 
-from ..drawing.geometry import Frame
 from .layout import Layouts
 from .package import OFFICE, Package
 from .placeholder import BODY, CONTENT, FOOTERS, NAMES, SUBTITLE, TITLE, TITLES, Holder
@@ -94,7 +93,7 @@ class _HolderWriter:
         return (
             f'<p:sp><p:nvSpPr><p:cNvPr id="{number}" name="{NAMES[holder.kind]} {number - 1}"/><p:cNvSpPr>'
             f'<a:spLocks noGrp="1"/></p:cNvSpPr><p:nvPr>{holder.xml}</p:nvPr></p:nvSpPr>'
-            f'<p:spPr>{frame_xml(Frame(holder.box))}<a:prstGeom prst="rect"><a:avLst/></a:prstGeom></p:spPr>'
+            f'<p:spPr>{frame_xml(holder.frame)}<a:prstGeom prst="rect"><a:avLst/></a:prstGeom></p:spPr>'
             f'<p:txBody><a:bodyPr lIns="0" tIns="0" rIns="0" bIns="0" anchor="{anchor}"><a:normAutofit/></a:bodyPr>'
             f"<a:lstStyle>{self._style(holder)}</a:lstStyle>{_prompt(holder)}</p:txBody></p:sp>"
         )
@@ -115,7 +114,7 @@ class _HolderWriter:
         if not holder or not holder.look:
             return None
         known = lent.look.run if lent and lent.look else None
-        font = self._text.properties("defRPr", holder.look.run, Frame(holder.box), known, holder.kind in TITLES)
+        font = self._text.properties("defRPr", holder.look.run, holder.frame, known, holder.kind in TITLES)
         return f' algn="{ALIGN.get(holder.look.align, "l")}"', font
 
 

@@ -1,7 +1,7 @@
 """Placeholders: the places of a layout that slides fill."""
 from typing import NamedTuple
 
-from ..drawing.geometry import Box
+from ..drawing.geometry import Frame
 from ..drawing.items import Item, Run
 
 KINDS = {
@@ -69,7 +69,7 @@ class Holder(NamedTuple):
 
     kind: str
     index: int | None
-    box: Box
+    frame: Frame
     look: Look | None = None
 
     @property

@@ -127,7 +127,7 @@ class ShapeWriter:
         if holder:
             kind = '<p:cNvSpPr><a:spLocks noGrp="1"/></p:cNvSpPr>'
             # What stands where the layout says names no place of its own, and moves when the layout changes.
-            properties = "" if place == frame_xml(Frame(holder.box)) else place
+            properties = "" if place == frame_xml(holder.frame) else place
         else:
             kind = '<p:cNvSpPr txBox="1"/>'
             properties = f'{place}<a:prstGeom prst="rect"><a:avLst/></a:prstGeom><a:noFill/>'
