@@ -90,7 +90,7 @@ class TemplateImport(unittest.TestCase):
         svg = self.pictures()
         self.assertIn('<path d="M100 225L250 225L250 200L300 250L250 300L250 275L100 275Z"', svg)
         self.assertIn('<path d="M400 200L450 250Z" fill-rule="evenodd" fill="#C00000"', svg)
-        self.assertRegex(svg, r'<text [^>]*font-family="Georgia" font-size="58.67" font-weight="700"')
+        self.assertRegex(svg, r'<text [^>]*data-role="title" font-family="Georgia" font-size="58.67" font-weight="700"')
         self.assertIn('href="../images/Our-logo.png"', svg)
         self.assertEqual((manifest["assets"]["common"], manifest["retained"]), (["Our-logo.png"],) * 2)
         self.assertEqual((self.folder / "images" / "Our-logo.png").read_bytes(), b"png")

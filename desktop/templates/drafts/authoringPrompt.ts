@@ -66,7 +66,7 @@ const pageContract = ({ canvas: { width, height }, pages }: AuthoringEvidence): 
   `Draw ${pages.length} pages, numbered from 1 (totalPages: ${pages.length}), one for each page in the evidence: the same composition, grounds, forms, colours, fonts and sizes. role is its kind, such as cover, toc, section, content, data, comparison, process, timeline, case, summary or ending.`,
   `Each is one SVG with viewBox="0 0 ${width} ${height}" and at most ${LARGEST_TEMPLATE_PAGE / KiB} KiB. Its root declares data-pptx-page-role, data-pptx-master, data-pptx-master-name, data-pptx-layout and data-pptx-layout-name.`,
   "Every element directly in the root has an id, and every group there data-pptx-bounds.",
-  'Whatever a deck replaces stands in a group <g id data-pptx-placeholder="title|subtitle|body|picture|chart|table" data-pptx-bounds> with exactly one direct child marked data-pptx-carrier="true": a text for texts, an image for pictures, a <g data-pptx-replace-with="chart|table"> with its JSON metadata for data. Placeholder groups are never nested.',
+  'Whatever a deck replaces stands in a group <g id data-pptx-placeholder="title|subtitle|body|picture|chart|table|footer|date|slide-number" data-pptx-bounds> with exactly one direct child marked data-pptx-carrier="true": a text for texts, an image for pictures, a <g data-pptx-replace-with="chart|table"> with its JSON metadata for data. Placeholder groups are never nested. In the evidence, data-role tells what a text is for.',
   `An example picture is <image preserveAspectRatio="none" href="${EXAMPLE_PICTURE}"> with its place and size.`,
   `Its example words are short and neutral, such as "Title". Words that every deck keeps have ${FIXED}="true".`,
 ]

@@ -11,12 +11,9 @@ from ..reading.deck import Deck, Slide
 from ..reading.sheet import Sheet
 from ..reading.slide_object import SlideObject
 from .images import Images
+from .placeholder_role import role_of
 from .wording import notes_of, own_words
 
-ROLES = {
-    "ctrTitle": "title", "subTitle": "subtitle", "pic": "picture", "tbl": "table", "obj": "object", "dt": "date",
-    "ftr": "footer", "sldNum": "slide-number", "clipArt": "picture", "dgm": "diagram",
-}  # fmt: skip
 SLIDES_WITH_PICTURES = 20
 
 
@@ -83,7 +80,7 @@ def native_structure(slides: Sequence[Slide], above: Sequence[Sheet]) -> dict[st
 def _placeholder(thing: SlideObject) -> dict[str, Any]:
     box = thing.frame.bounds
     place = {key: round(value, 1) for key, value in zip(("x", "y", "width", "height"), box)}
-    return {"geometry": place, "semanticRole": ROLES.get(thing.placeholder, thing.placeholder.lower())}
+    return {"geometry": place, "semanticRole": role_of(thing)}
 
 
 def _warnings(slides: Sequence[Slide]):
