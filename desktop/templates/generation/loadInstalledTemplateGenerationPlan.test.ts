@@ -55,6 +55,15 @@ describe("the prompt for a page", () => {
     expect(deck?.includes('data-pptx-page-role="cover"')).toBe(hasPages)
   })
 
+  it("shows of each kind a page that has a title, where there is one", async () => {
+    using project = projectWith("decks/roadshow")
+    const quotation = '<svg xmlns="http://www.w3.org/2000/svg" data-pptx-page-role="content"><text>A</text></svg>'
+    writeFileSync(join(project.path, "templates", "01_content.svg"), quotation)
+    const deck = await loadInstalledTemplateDeckContext(project)
+    expect(deck).toContain("--- 04_content.svg ---")
+    expect(deck).not.toContain("--- 01_content.svg ---")
+  })
+
   it("leaves out the last pages rather than more than a prompt may have", async () => {
     using project = projectWith("decks/roadshow")
     const page = (words: string) =>

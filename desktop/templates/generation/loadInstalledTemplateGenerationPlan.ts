@@ -42,16 +42,23 @@ export const loadInstalledTemplateGenerationContext = async (
   pageType: string,
 ): Promise<string | undefined> => (await loadInstalledTemplateGenerationPlan(project, pageType))?.context
 
-/** One page for each kind that a deck made in one go has, the indispensable ones first. */
-const deckRoles = ["cover", "content", "ending", "data", "comparison", "process"]
+const MOST_DECK_PAGES = 6
 
-/** What the prompt for a whole deck says of its templates. */
+/** The kinds of pages that a deck made in one go has, the indispensable ones first. */
+const deckRoles = ["cover", "content", "ending", "data", "comparison", "process"] as const
+
+const hasTitle = ({ content }: TemplatePage) => content.includes('data-pptx-placeholder="title"')
+
+/** What the prompt for a whole deck says of its templates, with one page of each kind. */
 export const loadInstalledTemplateDeckContext = async (project: TemplateProject): Promise<string | undefined> => {
   const files = await installedFiles(project)
   if (!files) return undefined
   const candidates = files.pages.map(candidateOf)
-  const pages = deckRoles.flatMap((role) => candidates.find((each) => each.role === role) ?? [])
-  return fitting([], files.specs, pages.length > 0 ? pages : candidates.slice(0, 1)).context
+  // Decks often begin with a page unlike the others, and such pages have no title.
+  const ordered = [...candidates.filter(hasTitle), ...candidates]
+  const roles = new Set([...deckRoles, ...candidates.map(({ role }) => role)])
+  const pages = Array.from(roles, (role) => ordered.find((each) => each.role === role) ?? []).flat()
+  return fitting([], files.specs, pages.slice(0, MOST_DECK_PAGES)).context
 }
 
 const installedFiles = async ({
