@@ -2,7 +2,7 @@ import type { SlidePicture } from "@vantelo/contracts/slidePictures"
 import { previewOf } from "../catalog/readPreview.ts"
 import { readStagedPages } from "../pages/stagedPages.ts"
 
-/** The pages that the agent has drawn by now. The deck's own pictures come to the template with the last of them. */
+/** The pages that the agent has drawn by now. One may name a picture that isn't there. */
 export const draftPictures = async (workspace: string): Promise<readonly SlidePicture[]> => {
   const pages = await readStagedPages(workspace)
   const drawn = pages.map(async ({ pageNumber, svg }) => {

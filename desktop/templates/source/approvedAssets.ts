@@ -1,10 +1,11 @@
-import { lstat, readdir, readFile, realpath } from "node:fs/promises"
-import { basename, extname, join } from "node:path"
+import { copyFile, lstat, mkdir, readdir, readFile, realpath, writeFile } from "node:fs/promises"
+import { basename, dirname, extname, join } from "node:path"
 import * as z from "zod"
 import { isInside } from "../../files/paths.ts"
 import { replaceFile } from "../../files/replaceFile.ts"
 import { requireOwnedFolder } from "../ownedFolder.ts"
 import type { TemplateImport } from "./TemplateImport.ts"
+import { withoutDocumentType } from "./withoutDocumentType.ts"
 
 /** The pictures that a template may take over from its deck: the logo, and what is repeated throughout. */
 
@@ -32,7 +33,7 @@ const documentSchema = z.strictObject({
 })
 
 /** Where a template has it, as its pages refer to it. */
-export const installedPath = ({ id, mediaType, extension }: Omit<ApprovedAsset, "source">): string =>
+const installedPath = ({ id, mediaType, extension }: Omit<ApprovedAsset, "source">): string =>
   `${mediaType === "icon" ? "icons/imported" : "images"}/${id}${extension}`
 
 const isApproved = (name: string) => (extensions as readonly string[]).includes(extname(name).toLowerCase())
@@ -63,8 +64,19 @@ export const writeApprovedAssets = async (
 export const readApprovedAssets = async (draft: string): Promise<readonly ApprovedAsset[]> =>
   documentSchema.parse(JSON.parse(await readFile(join(draft, FILE), "utf8"))).assets
 
+/** Puts them where the pages of a template in this folder look for them. */
+export const installAssets = async (draft: string, assets: readonly ApprovedAsset[], folder: string): Promise<void> => {
+  for (const asset of assets) {
+    const path = join(folder, installedPath(asset))
+    await mkdir(dirname(path), { recursive: true })
+    const source = await requireApprovedAssetSource(draft, asset)
+    if (asset.extension !== ".svg") await copyFile(source, path)
+    else await writeFile(path, withoutDocumentType(await readFile(source, "utf8")))
+  }
+}
+
 /** The file from which a template takes it. */
-export const requireApprovedAssetSource = async (draft: string, asset: ApprovedAsset): Promise<string> => {
+const requireApprovedAssetSource = async (draft: string, asset: ApprovedAsset): Promise<string> => {
   const path = join(draft, asset.source)
   const entry = await lstat(path)
   if (!entry.isFile() || entry.size > LARGEST_ASSET) {

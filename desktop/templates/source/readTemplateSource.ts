@@ -1,7 +1,7 @@
 import type { TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
 import { type EndedProcess, complaintOf, hasSucceeded } from "../../runtime/process/EndedProcess.ts"
 import type { PythonRunner } from "../../runtime/skillPack/PythonRunner.ts"
-import { type ApprovedAsset, referencesOf, writeApprovedAssets } from "./approvedAssets.ts"
+import { type ApprovedAsset, installAssets, referencesOf, writeApprovedAssets } from "./approvedAssets.ts"
 import { writeTemplateContentPolicy } from "./contentPolicy.ts"
 import { pageRoleOf } from "./pageRoleOf.ts"
 import { shortened } from "./shortened.ts"
@@ -79,6 +79,8 @@ export const prepareTemplateSource = async ({
   const { template, manifest } = await readTemplateImport(draft)
   writeTemplateContentPolicy(draft, manifest, template)
   const assets = await writeApprovedAssets(draft, template)
+  // People see the pages as soon as they are drawn.
+  await installAssets(draft, assets, draft)
   const { width_px: width, height_px: height } = template.slideSize
   const { width: w, height: h } = templateCanvasOf(template.slideSize) ?? { width, height }
   const canvas = { width: w, height: h }
