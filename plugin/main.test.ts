@@ -146,12 +146,14 @@ describe("the tools of the presentation", { timeout: 120_000 }, () => {
     expect(readdirSync(join(deck.project().projectPath, "svg_output"))).toEqual([])
   })
 
-  it("return a page once whose texts lie on each other", async () => {
+  it("return a page once whose texts lie on each other, whatever is tried in between", async () => {
     using deck = await open()
     const drawn = deck.page(2)
     const texts = ["North", "South"].map((text) => `<text x="90" y="300" font-size="30" fill="#111111">${text}</text>`)
+    const broken = drawn.svg.replace("</svg>", "<script/></svg>")
     const page = { ...drawn, svg: drawn.svg.replace("</svg>", `<g id="towns">${texts.join("")}</g></svg>`) }
     await expect(deck.call("vantelo_save_page", page)).rejects.toThrow('"North" and "South" lie on each other')
+    await expect(deck.call("vantelo_save_page", { ...page, svg: broken })).rejects.toThrow("script")
     expect(await deck.call("vantelo_save_page", page)).toMatchObject({ pageKey: "P02" })
   })
 

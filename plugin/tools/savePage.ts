@@ -59,6 +59,7 @@ export const savePage = async (services: PluginServices, args: PageArguments, co
     ...change,
     page: { pageNumber, totalPages, role, svg: page, pictures: adopted.pictures },
   })
+  returned.delete(placeOf(project, args))
   const completedPages = (await drawnPages(services, project.id)).length
   const { pageKey, svgSourcePath: relativePath } = slide
   const result: PageSaveResult = { projectId: project.id, pageKey, pageNumber, totalPages, role, relativePath }
@@ -95,8 +96,10 @@ const requireTurn = async ({ pages }: PluginServices, { id, pageCount }: Project
 const roleOf = (pageType: string): SlidePageRole =>
   SLIDE_PAGE_ROLE_VALUES.find((role) => role === pageType.toLowerCase()) ?? "content"
 
-/** Pages that came back for texts on each other. */
+/** Pages that came back for texts on each other, and aren't saved yet. */
 const returned = new Set<string>()
+
+const placeOf = ({ id }: ProjectSnapshot, { pageNumber }: PageArguments) => `${id}/${pageNumber}`
 
 /**
  * The page in its canonical form, once the checker has no errors left. Its author can't see it, and hears once of texts that
@@ -105,9 +108,10 @@ const returned = new Set<string>()
 const acceptedPage = async (
   { runtime }: PluginServices,
   project: ProjectSnapshot,
-  { svg, pageType, pageNumber }: PageArguments,
+  args: PageArguments,
   signal: AbortSignal,
 ): Promise<string> => {
+  const { svg, pageType } = args
   const { skillRoot } = await runtime.resolveRuntime(project)
   const canonical = compatible(() => {
     const sizeOf = (reference: string) => pictureSize(reference, project.projectPath)
@@ -118,8 +122,8 @@ const acceptedPage = async (
   const first = await check(canonical)
   const page = first.passed ? canonical : withProposedBounds(canonical, first.issues)
   const { passed, issues } = page === canonical ? first : await check(page)
-  const place = `${project.id}/${pageNumber}`
-  const isMeant = returned.delete(place)
+  const place = placeOf(project, args)
+  const isMeant = returned.has(place)
   const faults = issues.filter(({ severity, scope }) => severity === "error" || (scope === "text-overlap" && !isMeant))
   if (passed && faults.length === 0) return page
   if (passed) returned.add(place)
