@@ -105,6 +105,7 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     work: generation.work,
     workflowOwner: generation.owner,
     runtime: presentationRuntime,
+    modelRoom: options.currentModelRoom,
     onError: (error) => onWorkflowEvent({ type: "calibration.proposal-failed", error }),
   })
   const beautify = createBeautify(database, {

@@ -1,19 +1,17 @@
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
-import { type PageCheck, textsOnEachOther } from "../svg-edit/textsOnEachOther.ts"
+import type { OverlapCheck } from "../svg-edit/OverlapCheck.ts"
 
 /** Whether texts lie on each other. Who doesn't wait for the check hears what was true of the slide before. */
 export type Overlap = (isPatient: boolean) => Promise<boolean>
 
 /** Finds the slides on which an edit has laid texts on each other. The skill pack judges them, as it does the whole deck. */
 export class TextOverlaps {
-  readonly #check: PageCheck | undefined
-  readonly #onError: ((failure: unknown) => void) | undefined
+  readonly #check: OverlapCheck
   /** What was last found on each slide. */
   readonly #found = new Map<string, { readonly digest: string; readonly overlaps: boolean }>()
 
-  constructor(check?: PageCheck, onError?: (failure: unknown) => void) {
+  constructor(check: OverlapCheck = async () => []) {
     this.#check = check
-    this.#onError = onError
   }
 
   look(project: ProjectSnapshot, slideId: string, digest: string, draft: string | undefined): Overlap {
@@ -23,19 +21,9 @@ export class TextOverlaps {
       // Without an edit a page is what it was when somebody last looked.
       if (draft === undefined) return false
       if (!isPatient) return last?.overlaps ?? false
-      const overlaps = await this.#isFound(project, draft)
+      const overlaps = (await this.#check(project, draft)).length > 0
       this.#found.set(slideId, { digest, overlaps })
       return overlaps
-    }
-  }
-
-  /** What this check can't tell, the one before the export does. */
-  async #isFound(project: ProjectSnapshot, svg: string): Promise<boolean> {
-    try {
-      return (await textsOnEachOther(this.#check, project, svg)).length > 0
-    } catch (failure) {
-      this.#onError?.(failure)
-      return false
     }
   }
 }

@@ -122,14 +122,13 @@ it("takes a generated deck as its first version, once", async () => {
 })
 
 it("tells at once that an edit has laid texts on each other, as the check of the deck would", async () => {
-  const overlap = { severity: "warning", message: "They lie on each other", scope: "text-overlap" } as const
   const spoken = Promise.withResolvers<void>()
-  const checkPage = vi.fn(async (_: unknown, svg: string) => {
-    if (svg.includes(">long<")) return [overlap]
+  const checkOverlaps = vi.fn(async (_: unknown, svg: string) => {
+    if (svg.includes(">long<")) return ["They lie on each other"]
     await spoken.promise
     return []
   })
-  using test = await open(undefined, { checkPage })
+  using test = await open(undefined, { checkOverlaps })
   const next = () => test.workspace().queue.map(({ title, pageId }) => [title, pageId])
   const found = [["calibration.issue.textOverlap", test.on(0).pageId]]
   await test.write("long")
@@ -137,7 +136,7 @@ it("tells at once that an edit has laid texts on each other, as the check of the
   expect([next(), test.workspace().readiness.state]).toEqual([found, "READY"])
   await test.step("CHECKPOINT_DRAFT")
   await test.reload()
-  expect([next(), checkPage.mock.calls.length]).toEqual([found, 1])
+  expect([next(), checkOverlaps.mock.calls.length]).toEqual([found, 1])
   await test.write("short")
   // It neither comes nor goes before the check has spoken.
   expect(next()).toEqual(found)
@@ -493,11 +492,8 @@ it("hands an edit back once that lays texts on each other, and leaves alone what
     seen.push(refusal)
     return writes(instruction)
   }
-  const checkPage = async (_: unknown, svg: string) =>
-    svg.includes("long")
-      ? [{ severity: "warning", message: "They lie on each other", scope: "text-overlap" } as const]
-      : []
-  using test = await open(agent(edit, checkPage))
+  const checkOverlaps = async (_: unknown, svg: string) => (svg.includes("long") ? ["They lie on each other"] : [])
+  using test = await open(agent(edit, checkOverlaps))
   for (const instruction of ["short", "long", "longer"]) {
     await test.ask(instruction, { kind: "ELEMENT", pageId: test.on(0).pageId, elementId: "title" })
     expect((await test.settled()).proposal?.status).toBe("ACCEPTED")

@@ -48,14 +48,8 @@ const issuesOf = (
 
 type Page = CalibrationSource["pages"][number]
 
-/** Whether the last check of the deck says nothing of the page as it is. */
-const isUnchecked =
-  ({ drafts }: CalibrationSource, evidence: CalibrationEvidence | undefined) =>
-  (pageId: string | undefined) =>
-    !evidence || drafts.some(({ slideId }) => slideId === pageId)
-
 /** What the check before the export would say only then. */
-const foundOn = <Severity extends "error" | "warning">(scope: string, severity: Severity) => {
+const foundOn = (scope: string, severity: "error" | "warning") => {
   const summaryKey = calibrationIssueSummaryKey(scope, severity)
   return ({ id: pageId }: Page) => ({ id: `${scope}:${pageId}`, pageId, severity, summaryKey })
 }
@@ -79,15 +73,16 @@ export const calibrationView = (
   const { project, version, pages, drafts, proposal, activity, agentAvailable, qualityAvailable } = source
   const evidence = currentEvidence(source)
   const issues = issuesOf(source, evidence)
-  const unchecked = isUnchecked(source, evidence)
-  const refused = pages.filter(({ id, runsOff }) => runsOff && unchecked(id))
+  // The last check of the deck says nothing of these as they are.
+  const isUnchecked = (pageId: string | undefined) => !evidence || drafts.some(({ slideId }) => slideId === pageId)
+  const refused = pages.filter(({ id, runsOff }) => runsOff && isUnchecked(id))
   const errors = [
     ...issues.filter(({ severity }) => severity === "error"),
     ...refused.map(foundOn("text-bounds", "error")),
   ]
   const warnings = [
-    ...issues.filter((issue) => issue.summaryKey === overlapKey && !issue.accepted && !unchecked(issue.pageId)),
-    ...overlapping.filter(({ id }) => unchecked(id)).map(foundOn("text-overlap", "warning")),
+    ...issues.filter((issue) => issue.summaryKey === overlapKey && !issue.accepted && !isUnchecked(issue.pageId)),
+    ...overlapping.filter(({ id }) => isUnchecked(id)).map(foundOn("text-overlap", "warning")),
   ]
   const pendingProposal = isPendingProposal(proposal)
   const confirmation =

@@ -114,9 +114,12 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
     if (next) save(storedState(next))
     return current()
   }
-  /** The first answers about a deck and about a page don't wait for pictures, which another one brings. */
-  const complete = () => ask().catch((error: unknown) => console.error("calibration pictures failed", error))
-  /** So it brings what a check says of an edited slide. Whoever goes on editing needs none yet. */
+  /**
+   * The first answers about a deck and about a page don't wait for pictures, nor that to an edit for what a check says of its
+   * slide. Another answer brings them.
+   */
+  const complete = () => ask().catch((error: unknown) => console.error("calibration reload failed", error))
+  /** Whoever goes on editing needs no check yet. */
   const completeAtRest = () => {
     clearTimeout(rest)
     rest = setTimeout(complete, REST)

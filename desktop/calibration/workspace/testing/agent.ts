@@ -1,7 +1,7 @@
 import type { AgentEditCommand } from "@vantelo/contracts/slideEditing"
 import type { AgentSessionPort } from "../../../lifecycle/agent/createAgentSessionPort.ts"
 import type { ProductDatabase } from "../../../storage/ProductDatabase.ts"
-import type { PageCheck } from "../../svg-edit/textsOnEachOther.ts"
+import type { OverlapCheck } from "../../svg-edit/OverlapCheck.ts"
 import { createCalibrationProposals } from "../../proposals/createCalibrationProposals.ts"
 
 export interface EditContext {
@@ -15,8 +15,8 @@ export type Edit = readonly AgentEditCommand[] | "nothing"
 type Editor = (context: EditContext) => Edit | Promise<Edit>
 
 /** An agent that answers each request with the commands of the test, through its tool, and once more after a refusal. */
-export const agent = (edit: Editor, checkPage?: PageCheck) => (database: ProductDatabase) => {
-  const proposals = createCalibrationProposals(database, { characters: "", families: {} }, checkPage)
+export const agent = (edit: Editor, checkOverlaps?: OverlapCheck) => (database: ProductDatabase) => {
+  const proposals = createCalibrationProposals(database, { characters: "", families: {} }, checkOverlaps)
   const port: Partial<AgentSessionPort> = {
     hasTools: async () => true,
     abort: async () => true,
