@@ -1,6 +1,7 @@
+import { nativeFillPlanSlideMode } from "@vantelo/contracts/nativeFillPlanSlideMode"
 import { expect, it } from "vitest"
 import { exampleNativeFillStates } from "../../testing/exampleNativeFill.ts"
-import { nativeFillPlanSlideMode, rebindSlide } from "./nativeFillPlan.ts"
+import { rebindSlide } from "./nativeFillPlan.ts"
 
 it("leaves speaker notes as they are on a page that takes another slide, and tells where they go", () => {
   const { plan, library } = exampleNativeFillStates().plan
