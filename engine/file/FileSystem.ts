@@ -24,7 +24,7 @@ export interface ReadFile {
 }
 
 /** A file is read in one piece, and the engine stands still while it turns a larger one into an answer. */
-export const MAX_READ_BYTES = 20 * 1024 * 1024
+const MAX_READ_BYTES = 20 * 1024 * 1024
 
 export class TooLargeError extends Schema.TaggedError<TooLargeError>()("FileSystem.TooLargeError", {
   message: Schema.String,

@@ -7,17 +7,8 @@ import type { InstanceContext } from "../../foundation/instance/InstanceRef.ts"
 import * as Shell from "../../project/shell/Shell.ts"
 import { outsideProject } from "../outsideProject.ts"
 import * as BashArity from "./BashArity.ts"
-import {
-  assignments,
-  commands,
-  computations,
-  parts,
-  source,
-  starts,
-  withoutCommand,
-  wordsOf,
-  writtenFile,
-} from "./commands.ts"
+import { assignments, commands, parts, source, starts, withoutCommand, wordsOf, writtenFile } from "./commands.ts"
+import { computations } from "./computations.ts"
 import { expandPath, plainWord, type Surroundings } from "./expandPath.ts"
 import { FollowedLine } from "./FollowedLine.ts"
 import { parse } from "./parse.ts"
@@ -115,8 +106,8 @@ export const collect = Effect.fn("ShellTool.collect")(function* (
       if (!(yield* addAll(piece)) && piece.hasError) addText(text)
     }
     if (!isClear && hidden.length === 0) addText(text.trim())
-    const words = kind === "bash" ? commands(root).map(wordsOf) : []
-    lines.push(...words.flatMap((all) => scriptsOf(all.map((word) => plainWord(word, false)))))
+    for (const command of kind === "bash" ? commands(root) : [])
+      lines.push(...scriptsOf(wordsOf(command).map((word) => plainWord(word, ps))))
   }
   return scan
 })

@@ -51,7 +51,7 @@ const expand = (text: string, surroundings: Surroundings): string => {
 }
 
 /** Up to the first character that stands for others. */
-const prefix = (text: string): string => text.replace(/[?*[].*$/s, "")
+export const prefix = (text: string): string => text.replace(/[?*[].*$/s, "")
 
 /** Only the running shell knows what becomes of it. */
 const dynamic = (text: string, ps: boolean): boolean =>

@@ -41,6 +41,7 @@ export const changers = table({
   "gunzip gzip patch rsync scp tar unzip zip": all,
   curl: given(/^(?:-\w*o|--output)(?:=|$)/),
   wget: given(/^(?:-\w*[OP]|--(?:output-document|directory-prefix))(?:=|$)/),
+  // Their words aren't files here, not even in `sudo docker rm a`.
   "apt apt-get bash brew docker kubectl pip pip3 podman sh ssh zsh": () => [],
   "bun cargo go make npm pnpm uv yarn": elsewhere,
   "busybox command doas env exec nice nohup setsid stdbuf sudo time timeout xargs": throughOther,
@@ -69,6 +70,9 @@ export const printers = table({
   git: (args) => (args[0] === "rev-parse" ? [] : ["*"]),
   "grep rg": within(afterScript),
 })
+
+/** These give variables what they read. */
+export const fillsVariables = /^(?:read|mapfile|readarray)$/
 
 const isShell = (program: string) => /^(?:ba|da|z)?sh$/.test(basename(program))
 
