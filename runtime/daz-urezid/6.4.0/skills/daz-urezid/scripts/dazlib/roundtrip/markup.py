@@ -39,6 +39,10 @@ class Markup:
     def span(self, element: Element) -> Span:
         return self._spans[element]
 
+    def without(self, element: Element) -> Edit:
+        start, _, _, end = self.span(element)
+        return Edit(start, end, b"")
+
     def between(self, start: int, end: int) -> bytes:
         return self.data[start:end]
 
