@@ -20,6 +20,8 @@ import { serverServices } from "../serverServices.ts"
 type Variables = Readonly<Record<string, string>>
 
 export interface Settings extends Partial<ListenOptions> {
+  /** Answers requests for a title. */
+  readonly title?: Script
   /** Of the server's only user, "tessaret". */
   readonly password?: string
   /** Further variables of the engine's environment. They can lead to the model. */
@@ -29,9 +31,9 @@ export interface Settings extends Partial<ListenOptions> {
 }
 
 export const openServer = async (script: Script = [], settings: Settings = {}) => {
-  const { password, environment = {}, tracer, replacements, ...options } = settings
+  const { title, password, environment = {}, tracer, replacements, ...options } = settings
   const root = realpathSync(mkdtempSync(join(tmpdir(), "server-")))
-  const model = await ScriptedModel.open(script)
+  const model = await ScriptedModel.open(script, title && { title })
   const further = typeof environment === "function" ? environment(model.baseURL) : environment
   const variables = { ...further, ...(password !== undefined && { TESSARET_SERVER_PASSWORD: password }) }
   const services = Layer.provideMerge(

@@ -1,9 +1,16 @@
 import { setTimeout as pause } from "node:timers/promises"
 import { expect, it } from "vitest"
+import type { Conversation } from "../../../testing/conversation.ts"
 import { openServer } from "../../testing/openServer.ts"
 
+/** A model that answers at once doesn't notice who has left. It hears of that between the pauses, however busy all are. */
+const slowly = async ({ prompt }: Conversation) => {
+  for (let turn = 0; turn < 20; turn++) await pause(10)
+  return `You said ${prompt}`
+}
+
 it("after a stop no request reaches the model, whenever it comes", async () => {
-  await using engine = await openServer(({ prompt }) => `You said ${prompt}`)
+  await using engine = await openServer(slowly, { title: slowly })
   const stopAfter = async (delay: number) => {
     const folder = engine.folder()
     const wish = `wish ${delay}.`
