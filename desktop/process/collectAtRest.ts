@@ -19,9 +19,9 @@ const breathing = 0.02
  * room: a process that rests needs none, and keeps more of it than it uses itself.
  */
 export const collectAtRest = ({ after = 10_000, rest = 500, work = 1_000 }: RestOptions = {}): void => {
-  // The start was work too.
-  let before = { user: 0, system: 0 }
-  let worked = 0
+  let before = process.cpuUsage()
+  // The start leaves much behind, however fast the machine is.
+  let worked = work
   const look = () => {
     const now = process.cpuUsage()
     const spent = (now.user - before.user + now.system - before.system) / 1_000
