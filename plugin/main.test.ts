@@ -157,6 +157,16 @@ describe("the tools of the presentation", { timeout: 120_000 }, () => {
     expect(await deck.call("vantelo_save_page", page)).toMatchObject({ pageKey: "P02" })
   })
 
+  it("return a page once whose chart lacks a value", async () => {
+    using deck = await open()
+    const drawn = deck.page(2)
+    const data = { type: "column", categories: ["North", "South"], series: [{ name: "Sales", values: [4] }] }
+    const chart = `<g id="sales" data-pptx-bounds="700 400 300 200" data-pptx-replace-with="chart"><metadata>${JSON.stringify(data)}</metadata></g>`
+    const page = { ...drawn, svg: drawn.svg.replace("</svg>", `${chart}</svg>`) }
+    await expect(deck.call("vantelo_save_page", page)).rejects.toThrow('"Sales" has 1 values for 2 categories')
+    expect(await deck.call("vantelo_save_page", page)).toMatchObject({ pageKey: "P02" })
+  })
+
   it("take the code of a language, and not its name", async () => {
     using deck = await open({ workflowType: "generate-pptx", status: "ANALYZING" })
     const strategy = deck.call("vantelo_publish_strategy", { language: "Chinese" })

@@ -96,15 +96,15 @@ const requireTurn = async ({ pages }: PluginServices, { id, pageCount }: Project
 const roleOf = (pageType: string): SlidePageRole =>
   SLIDE_PAGE_ROLE_VALUES.find((role) => role === pageType.toLowerCase()) ?? "content"
 
-/** Pages that came back for texts on each other, and aren't saved yet. */
+/** Can be meant so: texts on each other, and charts with fewer values than categories. */
+const doubtful: ReadonlySet<string | undefined> = new Set(["text-overlap", "missing-value"])
+
+/** Pages that came back for something doubtful, and aren't saved yet. */
 const returned = new Set<string>()
 
 const placeOf = ({ id }: ProjectSnapshot, { pageNumber }: PageArguments) => `${id}/${pageNumber}`
 
-/**
- * The page in its canonical form, once the checker has no errors left. Its author can't see it, and hears once of texts that
- * lie on each other.
- */
+/** The page in its canonical form, once the checker has no errors left. Its author can't see it, and hears once of doubts. */
 const acceptedPage = async (
   { runtime }: PluginServices,
   project: ProjectSnapshot,
@@ -124,7 +124,7 @@ const acceptedPage = async (
   const { passed, issues } = page === canonical ? first : await check(page)
   const place = placeOf(project, args)
   const isMeant = returned.has(place)
-  const faults = issues.filter(({ severity, scope }) => severity === "error" || (scope === "text-overlap" && !isMeant))
+  const faults = issues.filter(({ severity, scope }) => severity === "error" || (doubtful.has(scope) && !isMeant))
   if (passed && faults.length === 0) return page
   if (passed) returned.add(place)
   const messages = faults.slice(0, 12).map(({ message }) => message)

@@ -141,6 +141,11 @@ RECOMMENDATIONS = tuple(Fault(WARNING, "converter-canonical-form", f"Converter r
         f'<text x="100" y="{y}" font-size="{size}">{text}</text>' for text, y, size in (
             ("Where we are", 140, 30), ("Vantelo Group", 200, 16), ("Musterstraße 12", 222, 16), ("Berlin", 244, 16))))),
 ))
+CHARTS = (
+    Fault(WARNING, "missing-value", 'chart series "Sales" has 1 values for 2 categories: write null',
+          '<g id="sales" data-pptx-bounds="100 100 400 300" data-pptx-replace-with="chart"><metadata>{"type": "column",'
+          ' "categories": ["North", "South"], "series": [{"name": "Sales", "values": [4]}]}</metadata></g>'),
+)
 UNREADABLE = {
     "Research & development": '<text>Research &"; write every & in texts as &amp;',
     "R&D": '<text>R&D"; write every & in texts as &amp;',
@@ -149,7 +154,7 @@ UNREADABLE = {
     '<a xlink:href="#b"/>': "write href without xlink:",
 }
 """What a text holds, and the end of what is said of its page."""
-FAULTS = (*ROOT, *STRUCTURE, *GROUPS, *PICTURES, *FILLS, *TEXT, *NUMBERS, *COLORS, *RECOMMENDATIONS)
+FAULTS = (*ROOT, *STRUCTURE, *GROUPS, *PICTURES, *FILLS, *TEXT, *NUMBERS, *COLORS, *RECOMMENDATIONS, *CHARTS)
 
 STORED = (
     "images/a~1.png", "images/图.png", "images/material/图 1.png", "sources/extracted-images/a.png", "icons/sets/a.png"

@@ -1,5 +1,6 @@
 """Groups that a page marks to be replaced by a native table or chart."""
-from collections.abc import Sequence
+from collections.abc import Iterator, Mapping, Sequence
+from typing import Any
 
 from ..drawing.geometry import Box, Frame, union
 from ..drawing.items import Item, Label, Native, leaves
@@ -22,7 +23,8 @@ def native_items(element: Element, drawn: Sequence[Item], label: Label) -> tuple
     if not read:
         return list(drawn), [_refused(element, f"{MARK} must be one of {', '.join(KINDS)}")]
     try:
-        data = read(payload_of(element))
+        payload = payload_of(element)
+        data = read(payload)
     except InvalidPayload as problem:
         return list(drawn), [_refused(element, f"PPTX {kind} replacement marker: {problem}")]
     parts = list(leaves(list(drawn)))
@@ -32,7 +34,16 @@ def native_items(element: Element, drawn: Sequence[Item], label: Label) -> tuple
     native = Native(
         Label(label.name or kind.title(), label.description or described(data)), Frame(fitted.box), fitted.content
     )
-    return [*fitted.behind, native, *fitted.before], []
+    unsaid = _missing_values(payload, len(data.categories)) if kind == "chart" else ()
+    return [*fitted.behind, native, *fitted.before], list(unsaid)
+
+
+def _missing_values(payload: Mapping[str, Any], count: int) -> Iterator[Issue]:
+    """The deck has nothing there, whatever the page shows. A gap that is meant is written as null."""
+    for series in payload["series"]:
+        if len(series["values"]) < count:
+            yield Issue(f'chart series "{series.get("name", "")}" has {len(series["values"])} values for {count}'
+                        " categories: write null where there is none", "missing-value")
 
 
 def _refused(element: Element, why: str) -> Issue:
