@@ -1,4 +1,4 @@
-import { copyFile, lstat, mkdir, readdir, readFile, realpath, writeFile } from "node:fs/promises"
+import { copyFile, lstat, mkdir, readdir, readFile, realpath, rm, writeFile } from "node:fs/promises"
 import { basename, dirname, extname, join } from "node:path"
 import * as z from "zod"
 import { isInside } from "../../files/paths.ts"
@@ -70,6 +70,8 @@ export const installAssets = async (draft: string, assets: readonly ApprovedAsse
     const path = join(folder, installedPath(asset))
     await mkdir(dirname(path), { recursive: true })
     const source = await requireApprovedAssetSource(draft, asset)
+    // An earlier copy of a read-only picture can't be written over.
+    await rm(path, { force: true })
     if (asset.extension !== ".svg") await copyFile(source, path)
     else await writeFile(path, withoutDocumentType(await readFile(source, "utf8")))
   }
