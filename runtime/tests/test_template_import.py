@@ -70,6 +70,11 @@ class TemplateImport(unittest.TestCase):
         found = set(forbidden(self.import_deck(foreign_deck(*slides), "--manifest-only")))
         self.assertEqual(found, {f"{named} for titles"})
 
+    def test_a_picture_says_nothing_in_the_kind_of_a_placeholder(self):
+        kind = 'type="Sales &quot;&lt;rose&gt;"'
+        self.import_deck(foreign_deck(shape(2, "Sales", holder=kind)))
+        self.assertNotIn("rose", self.pictures())
+
     def test_draws_forms_fonts_and_pictures_at_their_places(self):
         arrow = '<a:prstGeom prst="rightArrow"/>'
         free = (
