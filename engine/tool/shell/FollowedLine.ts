@@ -97,7 +97,12 @@ export class FollowedLine {
   }
 
   private valueOf(text: string): string {
-    const filled = text.replace(expansions, (...match) => this.fill(match))
+    let length = 0
+    const filled = text.replace(expansions, (...match) => {
+      const value = length > longest ? "" : this.fill(match)
+      length += value.length
+      return value
+    })
     return filled.length > longest ? unknown : plainWord(filled, false)
   }
 

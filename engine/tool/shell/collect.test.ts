@@ -112,7 +112,8 @@ layer(LayerNode.compile(FSUtil.node))("what a command line needs permission for"
       const start = performance.now()
       for (const line of ["(".repeat(1e5), "$((".repeat(1e5), "${x:-".repeat(1e5)])
         assert.match(String(yield* Effect.flip(Effect.catchDefect(scan(line), Effect.fail))), /nested too deeply/)
-      assert.deepStrictEqual((yield* scan(`rm "\${${"a".repeat(3e5)}{"`)).dirs, ["/"])
+      for (const line of [`rm "\${${"a".repeat(3e5)}{"`, `X=${"a".repeat(6e4)}; rm ${"$X".repeat(2e4)}`])
+        assert.deepStrictEqual((yield* scan(line)).dirs, ["/"])
       assert.isBelow(performance.now() - start, 20_000)
     }),
   )
@@ -177,7 +178,7 @@ layer(LayerNode.compile(FSUtil.node))("what a command line needs permission for"
     ["for f in ../out/*; do rm $f; done; a=(../gone/a src); mv ${a[@]}", "bash", ["../out", "../gone"]],
     ["X=$(cd ../out && pwd); rm $X/a; rm `dirname src`/../gone/a", "bash", ["../out", "../gone"]],
     [
-      "find ../out | while read -r f; do rm $f; done; while read f; do rm $f; done < <(ls /etc)",
+      "find ../out | while read -r f; do rm $f; done; while read f; do rm $f; done < <(ls /etc) > >(grep a)",
       "bash",
       ["../out", "/etc"],
     ],
@@ -210,7 +211,8 @@ layer(LayerNode.compile(FSUtil.node))("what a command line needs permission for"
     "cat list | xargs rm",
     "xargs -a list rm",
     "for f in $(cat list); do rm $f; done",
-    "while read f; do rm $f; done < list",
+    "while read f; do diff <(ls) a; rm $f; done < list",
+    "while read f; do rm $f; done < <(comm -23 <(ls /etc) <(ls src))",
     "X=$(cat list); mv src $X",
     "cd $(cat list); rm a",
     'f() { rm "$@"; }; f ../out/a.txt',

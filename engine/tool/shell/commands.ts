@@ -25,13 +25,16 @@ const enclosing = (node: Node, types: ReadonlyArray<string>): Node | undefined =
 export const subshellOf = (node: Node): Node | undefined =>
   enclosing(node, ["subshell", "command_substitution", "process_substitution"])
 
+const fromCommands = /^\d*<\s*<\((.*)\)$/s
+
 /** The commands from whose output it reads, if any: `find . | xargs rm`, or `read name < <(ls)`. */
 export const inputOf = (command: Node): string => {
   const outer = enclosing(command, ["pipeline", "redirected_statement"])
   if (outer?.type === "pipeline") return outer.text
-  // What a loop reads stands behind its body, which may have others.
-  const last = outer?.descendantsOfType("process_substitution").at(-1)
-  return last?.text.slice("<(".length, -1) ?? ""
+  // Its body, its output and the commands themselves may have other substitutions.
+  const redirections = outer?.childrenForFieldName("redirect") ?? []
+  const [input] = redirections.flatMap((redirection) => fromCommands.exec(redirection?.text ?? "")?.[1] ?? [])
+  return input ?? ""
 }
 
 /** The program and all that the shell hands to it, as they are written. */
