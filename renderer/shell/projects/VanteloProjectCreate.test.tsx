@@ -56,7 +56,7 @@ it("asks only for a name where there is one way to start", async () => {
   expect(submit().disabled).toBe(true)
   await name("   ")
   await see(t("shell.create.validation.name"))
-  await name("  Q3 review  ")
+  await name("  Q3\treview  ")
   fireEvent.submit(submit())
   fireEvent.submit(submit())
   await settled()
