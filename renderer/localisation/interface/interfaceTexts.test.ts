@@ -26,6 +26,7 @@ it.each([
   ["az", ["az-Latn-AZ"]],
   ["de", ["", "az-Cyrl-AZ", "de-AT"]],
   ["en", ["tlh"]],
+  ["en", ["fil-PH", "en-US"]],
 ])("takes %s for a platform that prefers %j", (locale, languages) => {
   prefer(languages)
   expect(detectLocale()).toBe(locale)
