@@ -2,8 +2,6 @@ export type LineEnding = "\n" | "\r\n"
 
 export const normalizeLineEndings = (text: string): string => text.replaceAll("\r\n", "\n")
 
-export const detectLineEnding = (text: string): LineEnding => (text.includes("\r\n") ? "\r\n" : "\n")
-
 /** The text has bare line feeds. */
 export const convertToLineEnding = (text: string, ending: LineEnding): string =>
   ending === "\r\n" ? text.replaceAll("\n", "\r\n") : text
