@@ -45,6 +45,7 @@ export const openSharedData = async (script: Script) => {
     const [line] = (await once(createInterface(engine.stdout), "line")) as [string]
     const url = line.split(" ").at(-1)
     return {
+      url,
       ask: async (request: string, body?: unknown) => {
         const [method = "", path = ""] = request.split(" ")
         const response = await fetch(new URL(path, url), {
