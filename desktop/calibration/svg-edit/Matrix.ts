@@ -46,6 +46,9 @@ export const stepInside = ([a, b, c, d]: Matrix, dx: number, dy: number): readon
   return area === 0 ? [dx, dy] : [(d * dx - c * dy) / area, (a * dy - b * dx) / area]
 }
 
+/** Nobody sees less than a thousandth of a pixel. */
+export const tidy = (value: number): number => Math.round(value * 1000) / 1000
+
 export interface Box {
   readonly x: number
   readonly y: number

@@ -13,13 +13,13 @@ import { type FontMetrics, TextWidths } from "../../runtime/svg/TextWidths.ts"
 import { applyCommand } from "./applyCommand.ts"
 import { addressableElements } from "./editorIds.ts"
 import type { Room } from "./flowText.ts"
-import { fontSizeOf, layOutText } from "./layOutText.ts"
-import { type Box, identity, type Matrix, multiply, parseTransform, transformBox } from "./Matrix.ts"
+import { layOutText } from "./layOutText.ts"
+import { type Box, identity, type Matrix, multiply, parseTransform, tidy, transformBox } from "./Matrix.ts"
 import { isOutdated, nativeGroupAround } from "./nativeData.ts"
 import { inherited, numberAttribute, readCanvas, readPage, writePage } from "./SvgPage.ts"
 import { typedText } from "./paragraphs.ts"
-import { mainLook, sizeOf } from "./textLines.ts"
-import { longestLineOf } from "./textRoom.ts"
+import { mainLook, mainSizeOf, sizeOf } from "./textLines.ts"
+import { roomIn } from "./textRoom.ts"
 
 export interface SvgImageReference {
   readonly id: string
@@ -58,9 +58,19 @@ const rounded = (box: Box): Box => ({
   width: tidy(box.width),
   height: tidy(box.height),
 })
-const tidy = (value: number) => Math.round(value * 1000) / 1000
 
 const optional = (element: Element, name: string) => element.getAttribute(name) ?? undefined
+
+const looks: ReadonlySet<unknown> = new Set(["fill", "stroke", "opacity", "fontFamily"])
+
+/** A look that the editor can't name stays as it is, and the rest can be edited. */
+const withNamedLooks = (found: Readonly<Record<string, unknown>>): EditableSvgElement | undefined => {
+  const parsed = editableSvgElementSchema.safeParse(found)
+  if (parsed.success) return parsed.data
+  const faulty = parsed.error.issues.map(({ path }) => path[0])
+  if (!faulty.every((name) => looks.has(name))) return undefined
+  return withNamedLooks(Object.fromEntries(Object.entries(found).filter(([name]) => !faulty.includes(name))))
+}
 
 export class XmlSvgEditTransformer {
   readonly #widths: TextWidths
@@ -104,26 +114,27 @@ export class XmlSvgEditTransformer {
     return { svg: edited, digest: sha256(edited) }
   }
 
-  /** What has no extent, or looks that the editor can't name, stays as it is: nobody could select it. */
+  /** What has no extent stays as it is: nobody could select it. */
   #describe(id: string, element: Element, part: object | undefined): readonly EditableSvgElement[] {
     const kind = kinds[element.localName ?? ""]
     if (!kind || !isDrawn(element)) return []
     const isText = kind === "text"
-    const parsed = editableSvgElementSchema.safeParse({
+    const opacity = optional(element, "opacity")
+    const described = withNamedLooks({
       id,
       kind,
       ...rounded(this.#boxOf(element)),
       fill: isText ? mainLook(element, "fill") : inherited(element, "fill"),
       stroke: optional(element, "stroke"),
-      opacity: element.hasAttribute("opacity") ? numberAttribute(element, "opacity") : undefined,
+      opacity: opacity === undefined ? undefined : Number.parseFloat(opacity),
       ...part,
       ...(isText && {
         text: typedText(element),
         fontFamily: optional(element, "font-family"),
-        fontSize: fontSizeOf(element),
+        fontSize: mainSizeOf(element),
       }),
     })
-    return parsed.success ? [parsed.data] : []
+    return described ? [described] : []
   }
 
   /** Where it is drawn on the page. */
@@ -147,7 +158,7 @@ export class XmlSvgEditTransformer {
       canvas: readCanvas(root),
       matrix: matrixOf(text),
     }
-    return { widths: this.#widths, longest: longestLineOf(text, surroundings) }
+    return { widths: this.#widths, ...roomIn(text, surroundings) }
   }
 }
 

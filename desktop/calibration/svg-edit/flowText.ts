@@ -4,18 +4,17 @@
  */
 import type { Element } from "@xmldom/xmldom"
 import type { TextWidths } from "../../runtime/svg/TextWidths.ts"
-import { widthOfWords } from "./layOutText.ts"
+import { widthOfLine, widthOfWords } from "./layOutText.ts"
 import { firstUnit, fit, fullLines, keptBreaks } from "./lineBreaks.ts"
 import { joinLines, lineLike, separateLines, splitAt, splitLine } from "./lineElements.ts"
 import { arrangeLines, type LineMeasures, measureLines } from "./lineMeasures.ts"
 import { isHeadline, joint, markParagraphs, type Paragraph, readParagraphs } from "./paragraphs.ts"
-import { emptyText, readLines, textsIn } from "./textLines.ts"
+import { emptyText, isIndent, readLines, textsIn } from "./textLines.ts"
+import type { TextRoom } from "./textRoom.ts"
 import { sharedEnd, sharedStart, writeRuns } from "./writeRuns.ts"
 
-export interface Room {
+export interface Room extends TextRoom {
   readonly widths: TextWidths
-  /** How long the lines of the text may be, in its own measures. */
-  readonly longest: number
 }
 
 /** The paragraphs as they are to be, and how many of them stay before and behind those that change. */
@@ -23,7 +22,8 @@ interface Change {
   readonly wanted: readonly string[]
   readonly start: number
   readonly end: number
-  readonly factor?: number
+  /** How much larger the words have become. */
+  readonly factor: number
 }
 
 /** Writes into a text, a paragraph for each line. */
@@ -38,7 +38,7 @@ export const flowText = (text: Element, value: string, room: Room): void => {
   if (!separateLines(text)) return writeOn(text, value)
   const most = Math.min(known.length, wanted.length)
   const start = sharedStart(known, wanted, most)
-  setParagraphs(text, { wanted, start, end: sharedEnd(known, wanted, most - start) }, room)
+  setParagraphs(text, { wanted, start, end: sharedEnd(known, wanted, most - start), factor: 1 }, room)
 }
 
 /** After words have become larger or smaller, by a factor: their lines stand apart and end accordingly. */
@@ -48,18 +48,26 @@ export const flowAgain = (text: Element, factor: number, room: Room): void => {
   if (separateLines(text)) setParagraphs(text, { wanted, start: 0, end: 0, factor }, room)
 }
 
-const isShort = (text: Element, room: Room) => widthBetween(text, room)(0, Infinity) <= room.longest
+const isShort = (text: Element, { widths, longest }: Room) => widthOfLine(readLines(text)[0]!, widths) <= longest
 
 /** Puts words into an element as they are, on one line. */
 export const writeOn = (element: Element, words: string): void => {
   const texts = textsIn(element)
-  writeRuns(texts.length > 0 ? texts : [emptyText(element)], words.replaceAll("\n", " "))
+  // The indent before the first words belongs to no line: what came there would be one more.
+  const first = texts.findIndex((text) => !isIndent(text))
+  writeRuns(first === -1 ? [emptyText(element)] : texts.slice(first), words.replaceAll("\n", " "))
 }
 
-const setParagraphs = (text: Element, { wanted, start, end, factor = 1 }: Change, given: Room) => {
+const setParagraphs = (text: Element, change: Change, room: Room) => {
+  if (isHeadline(text)) return setLines(text, change, room)
+  setLines(text, change, asFilled(readParagraphs(text), change, room))
+  // Rather lines that are longer than their author's than words below the card.
+  if (readLines(text).at(-1)!.y > room.lowest) setLines(text, { ...change, factor: 1 }, room)
+}
+
+const setLines = (text: Element, { wanted, start, end, factor }: Change, room: Room) => {
   const before = readParagraphs(text)
-  const measures = measureLines(before, factor, given.widths)
-  const room = factor === 1 && !isHeadline(text) ? asFilled(before, given) : given
+  const measures = measureLines(before, factor, room.widths)
   const [above, below] = [before.slice(0, start), before.slice(before.length - end)]
   const changed = before.slice(start, before.length - end)
   const values = wanted.slice(start, wanted.length - end)
@@ -94,17 +102,17 @@ const rewritten = (
 }
 
 /** Lines that were full before tell how long they may be: what stands beside them isn't always seen. */
-const asFilled = (paragraphs: readonly Paragraph[], room: Room): Room => {
+const asFilled = (paragraphs: readonly Paragraph[], { factor }: Change, room: Room): Room => {
   const full = paragraphs.flatMap(({ lines }) =>
     lines.slice(1).map(({ owner: below }, index) => {
       const { owner: above, x } = lines[index]!
       const words = [above, below].map((line) => line.textContent ?? "")
       const blank = widthOfWords(joint(words[0]!, words[1]!), above, room.widths)
-      const width = widthBetween(above, room)(0, Infinity) + widthBetween(below, room)(0, firstUnit(words[1]!))
+      const width = widthBetween(above, room)(0, Infinity) + widthBetween(below, room)(0, firstUnit(words[1]!).length)
       return x - lines[0]!.x + width + blank
     }),
   )
-  return { ...room, longest: Math.min(room.longest, ...full.map((width) => width - 0.01)) }
+  return { ...room, longest: Math.min(room.longest, ...full.map((width) => width / factor - 0.01)) }
 }
 
 const elementsOf = ({ lines }: Paragraph) => lines.map(({ owner }) => owner)

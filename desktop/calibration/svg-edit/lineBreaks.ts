@@ -10,8 +10,8 @@ const escaped = (signs: string) => signs.replaceAll(/[[\]()\\]/g, "\\$&")
 /** What is never parted: a word or a single Chinese character, with its signs. */
 const unit = new RegExp(`[${escaped(opening)}]*(?:[^\\s\\-${east}]+-?|\\S)[${escaped(closing)}]*`, "gu")
 
-/** How much of a line's beginning is never parted. */
-export const firstUnit = (words: string): number => possibleBreaks(words)[0] ?? words.length
+/** The beginning of a line that is never parted. */
+export const firstUnit = (words: string): string => words.slice(0, possibleBreaks(words)[0]).trimEnd()
 
 /** Where a line of these words may end, as the places where the next one begins. */
 const possibleBreaks = (words: string): readonly number[] =>

@@ -1,6 +1,7 @@
 import type { Element } from "@xmldom/xmldom"
 import type { TextWidths } from "../../runtime/svg/TextWidths.ts"
 import { widthOfWords } from "./layOutText.ts"
+import { tidy } from "./Matrix.ts"
 import { listMarkOf, type Paragraph } from "./paragraphs.ts"
 import { inherited } from "./SvgPage.ts"
 import { sizeOf } from "./textLines.ts"
@@ -56,7 +57,7 @@ export const arrangeLines = (paragraphs: readonly (readonly Element[])[], { top,
   for (const lines of paragraphs) {
     for (const [index, line] of lines.entries()) {
       y = y === undefined ? top : y + stepTo(line, index === 0)
-      line.setAttribute("y", String(Math.round(y * 1000) / 1000))
+      line.setAttribute("y", String(tidy(y)))
     }
   }
 }

@@ -1,7 +1,7 @@
 /** Each module of a page declares its box, in the measures of the page: the deck puts its chart or table there. */
 import type { Element } from "@xmldom/xmldom"
 import { withDescendants } from "../../runtime/svg/SvgDocument.ts"
-import { type Box, joinBoxes } from "./Matrix.ts"
+import { type Box, tidy } from "./Matrix.ts"
 import { readCanvas } from "./SvgPage.ts"
 
 const attribute = "data-pptx-bounds"
@@ -34,18 +34,19 @@ export const moveBounds = (element: Element, dx: number, dy: number): void => {
   }
 }
 
-/** A module covers what is in it, as far as the page reaches. A chart is as large as before, whatever its labels say. */
-export const coverInBounds = (element: Element, content: Box): void => {
+/**
+ * A module becomes as high as what is in it, as far as the page reaches. Its width says where lines end, and outlives the one
+ * long address that somebody has pasted. A chart is as large as before, whatever its labels say.
+ */
+export const coverInBounds = (element: Element, { y, height }: Box): void => {
   const canvas = readCanvas(element.ownerDocument!.documentElement!)
   for (let each = element.parentNode as Element | null; each?.getAttribute; each = each.parentNode as Element | null) {
     if (each.hasAttribute("data-pptx-replace-with")) return
     const bounds = readBounds(each)
     if (!bounds) continue
-    const { x, y, width, height } = joinBoxes([bounds, content])
-    const [left, top] = [Math.max(0, Math.floor(x)), Math.max(0, Math.floor(y))]
-    const right = Math.min(canvas.width, Math.ceil(x + width))
-    const bottom = Math.min(canvas.height, Math.ceil(y + height))
-    writeBounds(each, { x: left, y: top, width: right - left, height: bottom - top })
+    const top = Math.max(0, Math.min(bounds.y, Math.floor(y)))
+    const bottom = Math.min(canvas.height, Math.max(bounds.y + bounds.height, Math.ceil(y + height)))
+    writeBounds(each, { ...bounds, y: top, height: bottom - top })
   }
 }
 
@@ -53,5 +54,3 @@ const shift = (start: number, size: number, step: number, most: number): readonl
   const begin = Math.max(0, start + step)
   return [tidy(begin), tidy(Math.min(most, start + size + step) - begin)]
 }
-
-const tidy = (value: number) => Math.round(value * 1000) / 1000
