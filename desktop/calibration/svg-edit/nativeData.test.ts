@@ -1,0 +1,39 @@
+import { expect, it } from "vitest"
+import { XmlSvgEditTransformer } from "./XmlSvgEditTransformer.ts"
+
+/** The mark and the data of a chart or table after each of the words was written into the same text. */
+const followed = (kind: "chart" | "table", data: object, drawing: string, ...words: readonly string[]) => {
+  const group = `<g data-pptx-replace-with="${kind}"><metadata>${JSON.stringify(data)}</metadata>${drawing}</g>`
+  const write = (svg: string, value: string) =>
+    new XmlSvgEditTransformer().apply(svg, [{ type: "set-text", elementId: "t", value }]).svg
+  const svg = words.reduce(write, `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1280 720">${group}</svg>`)
+  const heights = [...svg.matchAll(/height="(\d+)"/g)].map(([, height]) => Number(height))
+  return {
+    data: svg.includes(`replace-with="${kind}"`) && JSON.parse(/<metadata>(.*)<\/metadata>/.exec(svg)![1]!),
+    heights,
+  }
+}
+
+it("lets a bar follow its number also after that was emptied", () => {
+  const trips = (...values: readonly number[]) => ({
+    type: "column",
+    categories: ["May", "June"],
+    series: [{ values }],
+  })
+  // Both numbers are equal: their places tell which bar is whose.
+  const drawing = `<rect x="0" y="20" width="30" height="80"/><text x="15" y="15">40 k</text>
+    <rect x="50" y="20" width="30" height="80"/><text id="t"><tspan x="65" y="15">40 k</tspan></text>`
+  const emptied = followed("chart", trips(40_000, 40_000), drawing, "")
+  expect(emptied).toEqual({ data: trips(40_000, 40_000), heights: [80, 80] })
+  const written = followed("chart", trips(40_000, 40_000), drawing, "", "20 k")
+  expect(written).toEqual({ data: trips(40_000, 20_000), heights: [80, 40] })
+})
+
+it.each([
+  ["10", 10],
+  ["10 %", "10 %"],
+  ["", ""],
+])("writes %j into the cell of a number as it stands there", (typed, cell) => {
+  const drawing = '<text>Asia</text><text id="t">9</text>'
+  expect(followed("table", { rows: [["Asia", 9]] }, drawing, typed).data).toEqual({ rows: [["Asia", cell]] })
+})
