@@ -1,5 +1,6 @@
 /** A page as it may be edited: read with care, and refused when it holds anything that a browser would run. */
 import type { Document, Element } from "@xmldom/xmldom"
+import { unwritable } from "./pastedText.ts"
 import { parseXml, SVG_NAMESPACE, svgText, withDescendants } from "../../runtime/svg/SvgDocument.ts"
 
 export const MAX_SVG_BYTES = 10 * 1024 * 1024
@@ -30,9 +31,18 @@ const wellFormed = (svg: string) => {
 
 export const writePage = (document: Document): string => {
   validatePage(document)
+  requireWritable(String(document.documentElement))
   const svg = svgText(document)
   if (isTooLarge(svg)) throw new Error("Edited SVG exceeds the size limit")
   return svg
+}
+
+/** Nobody sees these signs, so whoever is to take one out needs what stands before it. */
+const requireWritable = (svg: string) => {
+  const place = svg.search(unwritable)
+  if (place === -1) return
+  const code = svg.charCodeAt(place).toString(16).toUpperCase().padStart(4, "0")
+  throw new Error(`SVG source holds U+${code}, which no page can, after "${svg.slice(Math.max(0, place - 50), place)}"`)
 }
 
 const validatePage = ({ doctype, documentElement: root }: Document) => {
