@@ -1,6 +1,7 @@
-import { copyFile, mkdir, readdir, readFile, realpath, stat } from "node:fs/promises"
+import { copyFile, mkdir, open, readdir, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, extname, isAbsolute, join, resolve } from "node:path"
 import { isInside } from "../../files/paths.ts"
+import { type ImageSize, imageSize } from "../../runtime/svg/imageSize.ts"
 
 /** The pictures in the documents that a project was given. Pages may show them. */
 
@@ -9,16 +10,21 @@ const IMAGE_EXTENSIONS: ReadonlySet<string> = new Set([".png", ".jpg", ".jpeg", 
 /** Smaller ones are bullets, lines and icons. */
 const SMALLEST_IMAGE = 2 * 2 ** 10
 const LARGEST_IMAGE = 20 * 2 ** 20
+/** In pixels. */
+const SMALLEST_AREA = 100 * 100
+/** In bytes. Photographs tell their size behind all that the camera has noted. */
+const BEGINNING = 2 ** 18
 const MOST_IMAGES = 24
 const LONGEST_CAPTION = 160
 
 const HEADER =
-  "材料图片（来自用户上传的材料，均为内容资产，不受模板视觉风格约束，版式仍按模板与本页规范执行；与本页主题相关的图片应当优先使用；引用时必须原样使用下列相对路径，置于带唯一 id 和 data-pptx-bounds 的 <g> 内，不得使用列表之外的图片路径）："
+  "材料图片（来自用户上传的材料，均为内容资产，不受模板视觉风格约束，版式仍按模板与本页规范执行；与本页主题相关的图片应当优先使用；引用时必须原样使用下列相对路径，置于带唯一 id 和 data-pptx-bounds 的 <g> 内，不得使用列表之外的图片路径；括号内为图片的像素尺寸，显示时保持其宽高比，且不得大于该尺寸）："
 
 interface MaterialImage {
   readonly fileName: string
   readonly caption: string
   readonly sourcePath: string
+  readonly size: ImageSize
 }
 
 /** What the prompt for a page says of them. */
@@ -26,7 +32,10 @@ export const loadMaterialImageGenerationContext = async (projectPath: string): P
   const project = await realpath(projectPath)
   const images = await copyImages(project, await collectMaterialImages(project))
   if (images.length === 0) return undefined
-  const lines = images.map(({ fileName, caption }) => `- ../images/material/${fileName}${caption && ` — ${caption}`}`)
+  const lines = images.map(
+    ({ fileName, caption, size }) =>
+      `- ../images/material/${fileName}${caption && ` — ${caption}`} (${size.width}×${size.height})`,
+  )
   return `${HEADER}\n${lines.join("\n")}`
 }
 
@@ -52,11 +61,11 @@ async function* imagesOfDocument(project: string, path: string): AsyncGenerator<
   const assets = await realpath(join(dirname(path), `${stem}_files`)).catch(() => undefined)
   if (text === undefined || assets === undefined) return
   for (const found of text.matchAll(reference)) {
-    const sourcePath = await resolveImage(found[2] ?? "", assets, project)
-    if (sourcePath === undefined) continue
-    const fileName = `${stem.slice(0, 8)}-${basename(sourcePath).toLowerCase()}`
+    const image = await resolveImage(found[2] ?? "", assets, project)
+    if (image === undefined) continue
+    const fileName = `${stem.slice(0, 8)}-${basename(image.sourcePath).toLowerCase()}`
     const caption = found[1]?.trim() || sectionTitleBefore(text, found.index) || ""
-    yield { fileName, sourcePath, caption: bounded(caption) }
+    yield { ...image, fileName, caption: bounded(caption) }
   }
 }
 
@@ -69,7 +78,7 @@ const readMarkdown = async (path: string): Promise<string | undefined> => {
 }
 
 /** Nothing for a reference that leads out of the document's own folder, or to no picture. */
-const resolveImage = async (written: string, assets: string, project: string): Promise<string | undefined> => {
+const resolveImage = async (written: string, assets: string, project: string) => {
   try {
     const decoded = decodeURIComponent(written)
     if (decoded === "" || isAbsolute(decoded) || decoded.includes("\\")) return undefined
@@ -79,10 +88,18 @@ const resolveImage = async (written: string, assets: string, project: string): P
     const entry = await stat(path)
     const isImage = entry.isFile() && IMAGE_EXTENSIONS.has(extname(path).toLowerCase())
     const fits = entry.size >= SMALLEST_IMAGE && entry.size <= LARGEST_IMAGE
-    return isImage && fits && isInside(project, path) ? path : undefined
+    if (!isImage || !fits || !isInside(project, path)) return undefined
+    const size = await sizeOf(path)
+    return size && size.width * size.height >= SMALLEST_AREA ? { sourcePath: path, size } : undefined
   } catch {
     return undefined
   }
+}
+
+const sizeOf = async (path: string): Promise<ImageSize | undefined> => {
+  await using file = await open(path)
+  const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(BEGINNING) })
+  return imageSize(buffer.subarray(0, bytesRead))
 }
 
 const titles = [/^#{1,6}\s+(.+?)\s*#*$/, /^(\*\*[^*]+\*\*)$/, /^(第[一二三四五六七八九十百\d]+[章节部分].{0,60})$/]
