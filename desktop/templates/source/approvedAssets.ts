@@ -38,13 +38,17 @@ const installedPath = ({ id, mediaType, extension }: Omit<ApprovedAsset, "source
 
 const isApproved = (name: string) => (extensions as readonly string[]).includes(extname(name).toLowerCase())
 
+/** The logo that the user has chosen beside the deck, as the draft has it. */
+export const chosenLogos = async (draft: string): Promise<readonly string[]> =>
+  (await readdir(await requireOwnedFolder(draft, "source"), { withFileTypes: true }))
+    .filter((entry) => entry.isFile() && /^logo\.[^.]+$/i.test(entry.name) && isApproved(entry.name))
+    .map(({ name }) => name)
+
 export const writeApprovedAssets = async (
   draft: string,
   { retained }: TemplateImport,
 ): Promise<readonly ApprovedAsset[]> => {
-  const logos = (await readdir(await requireOwnedFolder(draft, "source"), { withFileTypes: true }))
-    .filter((entry) => entry.isFile() && /^logo\.[^.]+$/i.test(entry.name) && isApproved(entry.name))
-    .map(({ name }) => `source/${name}`)
+  const logos = (await chosenLogos(draft)).map((name) => `source/${name}`)
   const images = retained
     .filter(isApproved)
     .slice(0, MOST_ASSETS)

@@ -34,6 +34,7 @@ describe("what the agent learns of a deck", () => {
       slideCount: 12,
       recommendedKind: "deck",
       hasUsableShape: true,
+      retainedContent: ["logo.png"],
     })
     const evidence = await prepareTemplateSource(task)
     expect(evidence).toMatchObject({ canvas: { width: 1280, height: 720 } })

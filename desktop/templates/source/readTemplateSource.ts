@@ -1,7 +1,7 @@
 import type { TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
 import { type EndedProcess, complaintOf, hasSucceeded } from "../../runtime/process/EndedProcess.ts"
 import type { PythonRunner } from "../../runtime/skillPack/PythonRunner.ts"
-import { type ApprovedAsset, installAssets, referencesOf, writeApprovedAssets } from "./approvedAssets.ts"
+import { type ApprovedAsset, chosenLogos, installAssets, referencesOf, writeApprovedAssets } from "./approvedAssets.ts"
 import { writeTemplateContentPolicy } from "./contentPolicy.ts"
 import { pageRoleOf } from "./pageRoleOf.ts"
 import { shortened } from "./shortened.ts"
@@ -27,7 +27,7 @@ export interface TemplateAnalysis {
   /** Whether new decks can have its pages, and not only its colours and fonts. */
   readonly hasUsableShape: boolean
   readonly warnings: readonly string[]
-  /** The names of the pictures that the template can take over. */
+  /** The names of the pictures that the template can take over, with the logo that was chosen beside the deck. */
   readonly retainedContent: readonly string[]
 }
 
@@ -65,7 +65,9 @@ export const analyzeTemplateSource = async ({
     hasUsableShape,
     recommendedKind: !hasUsableShape ? "style" : slideCount > 1 ? "deck" : "layout",
     warnings: [...template.warnings, ...excludedAssets(template)].map((warning) => warning.slice(0, 1000)),
-    retainedContent: template.retained.map((name) => name.slice(0, 240)).slice(0, 100),
+    retainedContent: [...(await chosenLogos(draft)), ...template.retained]
+      .map((name) => name.slice(0, 240))
+      .slice(0, 100),
   }
 }
 
