@@ -1,7 +1,7 @@
 const STEM_LIMIT = 120
 
-/** Names that Windows keeps for devices. */
-export const WINDOWS_RESERVED_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])$/i
+/** Names that Windows keeps for devices, whatever follows behind a dot. */
+export const WINDOWS_RESERVED_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i
 
 /** The stem and the extension with its dot. A dot at the very beginning opens no extension. */
 export const splitFilename = (name: string): readonly [stem: string, extension: string] => {
@@ -28,7 +28,7 @@ const withSafeCharacters = (part: string) => part.replace(unsafeCharacters, "_")
 /** A name that every desktop platform accepts, as close to the given one as possible. */
 export const sanitizeFilename = (fileName: string): string => {
   const [stem, extension] = splitFilename(fileName).map(withSafeCharacters) as [string, string]
-  return nameable(stem).slice(0, STEM_LIMIT) + extension
+  return withSafeCharacters(Array.from(nameable(stem)).slice(0, STEM_LIMIT).join("")) + extension
 }
 
 const nameable = (stem: string) => {
