@@ -143,6 +143,9 @@ describe("a proposal", () => {
     expect(await store.loadActiveProposal(project.id)).toBeUndefined()
     await store.createProposal(next)
     expect(await store.loadLatestProposal(project.id)).toEqual(next)
+    const decision = { projectId: project.id, proposalId: next.id, expectedBaseVersionId: next.baseVersionId }
+    const rejected = await store.resolveProposal({ ...decision, status: "REJECTED", updatedAt: earlier })
+    expect(await store.loadLatestProposal(project.id)).toEqual(rejected)
   })
 
   it("isn't made for a version that is no longer current, nor accepted for pages that have changed", async () => {
