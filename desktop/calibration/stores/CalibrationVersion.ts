@@ -145,6 +145,13 @@ export const currentVersionId = (database: ProductDatabase, projectId: string): 
   return row && String(row["id"])
 }
 
+/** A check counts for the versions before it, so a later one must not look older, although the clock was set back since. */
+const afterChecks = (database: ProductDatabase, { projectId, createdAt }: NewCalibrationVersion): string => {
+  const row = database.prepare("SELECT max(created_at) AS last FROM quality_runs WHERE project_id = ?").get(projectId)
+  const last = Date.parse(String(row?.["last"]))
+  return last > Date.parse(createdAt) ? new Date(last + 1).toISOString() : createdAt
+}
+
 /** Makes the version the current one. A project that has a baseline already keeps that, and gets it as answer. */
 export const addVersion = (database: ProductDatabase, version: NewCalibrationVersion): CalibrationVersion => {
   const { id, projectId, source, baseVersionId } = version
@@ -157,7 +164,8 @@ export const addVersion = (database: ProductDatabase, version: NewCalibrationVer
   database
     .prepare("UPDATE calibration_versions SET is_current = 0 WHERE project_id = ? AND is_current = 1")
     .run(projectId)
-  insertVersion(database, { ...version, sequence: (current?.sequence ?? 0) + 1, isCurrent: true })
+  const place = { sequence: (current?.sequence ?? 0) + 1, isCurrent: true, createdAt: afterChecks(database, version) }
+  insertVersion(database, { ...version, ...place })
   const added = findVersion(database, projectId, id)
   if (!added) throw new Error("Calibration Version was not created")
   return added

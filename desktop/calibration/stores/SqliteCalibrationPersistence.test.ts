@@ -2,8 +2,10 @@ import { randomUUID } from "node:crypto"
 import { someDigest } from "@vantelo/contracts/testing/samples"
 import { describe, expect, it } from "vitest"
 import { sha256 } from "../../files/sha256.ts"
-import { everythingIn } from "../../storage/testing/exampleRecords.ts"
+import { runTable } from "../../storage/quality/qualityTables.ts"
+import { everythingIn, qualityRunOf } from "../../storage/testing/exampleRecords.ts"
 import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
+import { currentFinalQuality } from "../workspace/calibrationIssues.ts"
 import { manifestDigestOf, type NewCalibrationVersion, type VersionPage } from "./CalibrationVersion.ts"
 import { calibratedProject, checkpointOf, draftOf, versionOf } from "./testing/calibratedProject.ts"
 
@@ -23,6 +25,15 @@ describe("versions", () => {
     expect(await versions.loadCurrentVersion(project.id)).toEqual(restored)
     expect(await versions.loadVersion(project.id, baseline.id)).toEqual({ ...baseline, sequence: 1, isCurrent: false })
     expect(await versions.loadVersion("another", baseline.id)).toBeUndefined()
+  })
+
+  it("are younger than the checks before them, which don't speak for them, also after the clock was set back", async () => {
+    using storage = temporaryStorage()
+    const { project, versions, baseline } = await calibratedProject(storage)
+    const run = qualityRunOf(project, { createdAt: "2999-01-01T00:00:00.000Z" })
+    runTable.insert(storage.database, run)
+    const next = versionOf(project.id, baseline.slides, { source: "CHECKPOINT", baseVersionId: baseline.id })
+    expect(currentFinalQuality(await versions.createVersion(next), { run, isCurrent: true })).toBe(false)
   })
 
   it("begin with one baseline, however often it is made", async () => {
