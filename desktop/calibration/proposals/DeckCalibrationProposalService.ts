@@ -1,6 +1,6 @@
 import { calibrationPageIdsSchema } from "@vantelo/contracts/calibration"
 import type { CalibrationTask } from "@vantelo/contracts/calibrationCommands"
-import { isChanged, type ProposalPage, type StoredProposal } from "../stores/CalibrationProposal.ts"
+import { isChanged, progressOf, type ProposalPage, type StoredProposal } from "../stores/CalibrationProposal.ts"
 import { type CalibrationVersion, requireCurrent } from "../stores/CalibrationVersion.ts"
 import { isDraftOf } from "../stores/SlideDraft.ts"
 import type { Acceptance } from "./acceptDeckProposal.ts"
@@ -109,18 +109,19 @@ export class DeckCalibrationProposalService {
     return this.#options.proposals.failProposalPage(change)
   }
 
-  /** All pages become one version, or the first that can't is marked. */
+  /** All pages become one version, or those are marked that have changed since: another round can do them together. */
   async accept(proposalId: string, projectId: string, projectPath: string): Promise<StoredProposal> {
     const proposal = await this.#require(proposalId, projectId)
     const version = await this.#options.versions.loadCurrentVersion(projectId)
     if (!version) throw new Error("Current Calibration Version was not found")
     const updatedAt = this.#now()
+    let outdated: StoredProposal | undefined
     for (const { slideId, beforeDigest } of proposal.pages.filter(isChanged)) {
       const current = version.slides.find((each) => each.slideId === slideId)?.contentDigest
       if (current === beforeDigest && !(await this.#hasDraft(version, slideId))) continue
-      return this.#options.proposals.conflictProposalPage({ projectId, proposalId, slideId, updatedAt })
+      outdated = await this.#options.proposals.conflictProposalPage({ projectId, proposalId, slideId, updatedAt })
     }
-    return this.#options.commit({ projectId, projectPath, proposalId, updatedAt })
+    return outdated ?? this.#options.commit({ projectId, projectPath, proposalId, updatedAt })
   }
 
   /** Goes on with the pages that are done. */
@@ -140,7 +141,7 @@ export class DeckCalibrationProposalService {
       id: this.#options.id(),
       scope: { kind: "SELECTED_PAGES", pageIds: [...wanted] },
       status: "READY",
-      summary: `pages:${ready.length}/${ready.length}`,
+      summary: progressOf(ready),
       pages: ready,
       createdAt: at,
       updatedAt: at,

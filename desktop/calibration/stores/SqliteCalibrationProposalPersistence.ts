@@ -6,6 +6,7 @@ import {
   findLatestProposal,
   findProposal,
   insertProposal,
+  progressOf,
   type ProposalPage,
   type StoredProposal,
   validProposal,
@@ -243,9 +244,6 @@ const statusOf = (pages: readonly ProposalPage[]): ProposalStatus => {
   if (pages.every(({ status }) => status === "READY")) return "READY"
   return pages.some(({ status }) => status === "CONFLICTED") ? "CONFLICTED" : "PARTIAL"
 }
-
-const progressOf = (pages: readonly ProposalPage[]) =>
-  `pages:${pages.filter(({ status }) => status === "READY").length}/${pages.length}`
 
 const isReplacement = ({ id, projectId, scope, status, pages }: StoredProposal, ownerId: string, previousId: string) =>
   scope.kind === "SELECTED_PAGES" &&
