@@ -66,16 +66,18 @@ export function CalibrationPanel(props: CalibrationPanelProps) {
 
 function NothingSelected(props: CalibrationView) {
   return (
-    <p>
-      {props.t("calibration.selectElement")}{" "}
-      <Show when={props.calibration.background()}>
-        {(background) => (
-          <button type="button" class="link" onClick={() => props.calibration.select(background().id)}>
-            {props.t("calibration.background")}
-          </button>
-        )}
-      </Show>
-    </p>
+    <Show when={!props.calibration.busy()} fallback={<p>{props.t("calibration.adjustLater")}</p>}>
+      <p>
+        {props.t("calibration.selectElement")}{" "}
+        <Show when={props.calibration.background()}>
+          {(background) => (
+            <button type="button" class="link" onClick={() => props.calibration.select(background().id)}>
+              {props.t("calibration.background")}
+            </button>
+          )}
+        </Show>
+      </p>
+    </Show>
   )
 }
 

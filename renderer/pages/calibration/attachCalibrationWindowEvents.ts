@@ -26,7 +26,10 @@ const historyCommand = (event: KeyboardEvent) => {
   return letter === "z" ? "UNDO_DRAFT" : undefined
 }
 
-/** The keys of the page that work wherever the focus is, but not while somebody types. */
+/**
+ * The keys of the page that work wherever the focus is, but not while somebody types. And whoever comes back from another
+ * window may have changed the deck there: words that are typed over old ones would take the place of the new ones.
+ */
 export const attachCalibrationWindowEvents = (calibration: Calibration): (() => void) => {
   let turning = false
   const turnPage = async (key: string) => {
@@ -67,9 +70,11 @@ export const attachCalibrationWindowEvents = (calibration: Calibration): (() => 
     if (calibration.isUnsafe()) event.preventDefault()
   }
   window.addEventListener("keydown", onKey)
+  window.addEventListener("focus", calibration.lookAgain)
   window.addEventListener("beforeunload", onUnload)
   return () => {
     window.removeEventListener("keydown", onKey)
+    window.removeEventListener("focus", calibration.lookAgain)
     window.removeEventListener("beforeunload", onUnload)
   }
 }

@@ -119,12 +119,15 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     },
   )
 
+  /** Learns what has become of the deck elsewhere, unless something from here is still on its way. */
+  const lookAgain = () => {
+    if (!record.current() || record.isUnsafe() || edits.unconfirmed()) return
+    void record.refresh().catch((error: unknown) => console.error("calibration reload failed", error))
+  }
   /** Whoever comes back to their deck is here before the agent is ready, and nothing else would tell of it. */
   const lookForAgent = () => {
     const deckAi = record.current()?.capabilities.deckAi
-    const isMissing = deckAi?.available === false && deckAi.reason === "AGENT_RUNTIME_UNAVAILABLE"
-    if (!isMissing || record.isUnsafe() || edits.unconfirmed()) return
-    void record.refresh().catch((error: unknown) => console.error("calibration reload failed", error))
+    if (deckAi?.available === false && deckAi.reason === "AGENT_RUNTIME_UNAVAILABLE") lookAgain()
   }
   createTimer(AGENT_LOOK_MS, lookForAgent)
 
@@ -166,9 +169,12 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
 
   /** The deck with everything that was changed here, and since by other windows or an export that failed. */
   const storedDeck = async () => {
+    await edits.flush()
+    // An edit that couldn't be stored keeps the page from asking: the answer knows nothing of it.
+    if (!record.isUnsafe()) await record.refresh()
     await edits.checkpoint()
     if (record.isUnsafe()) throw new Error(record.refusal())
-    const workspace = await record.refresh()
+    const workspace = record.current()
     if (!workspace) throw new Error("The deck was never loaded")
     return { workspace, ids: { projectId, calibrationVersionId: workspace.calibrationVersion.id } }
   }
@@ -187,12 +193,14 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     }
   })
   const resolveProposal = async (type: ProposalCommand) => {
-    const ready = record.current()?.proposal?.pages.filter(({ status }) => status === "READY")
+    const seen = record.current()?.proposal
+    const ready = seen?.pages.filter(({ status }) => status === "READY") ?? []
     const result = await command(({ project, calibrationVersion, proposal }) => {
-      if (!proposal) return undefined
+      // Another window may have been faster. Nobody decides about what they haven't seen.
+      if (!proposal || proposal.id !== seen?.id || proposal.status !== seen.status) return undefined
       const base = { projectId: project.id, calibrationVersionId: calibrationVersion.id, proposalId: proposal.id }
       return type === "SHRINK_PROPOSAL"
-        ? { type, ...base, pageIds: (ready ?? []).map(({ pageId }) => pageId) }
+        ? { type, ...base, pageIds: ready.map(({ pageId }) => pageId) }
         : { type, ...base }
     })
     if (type === "ACCEPT_PROPOSAL" && result === "done") setInstruction("")
@@ -270,6 +278,7 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
     select,
     canRemove,
     load,
+    lookAgain,
     selectPage,
     history,
     canUndo,

@@ -124,10 +124,11 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
     clearTimeout(rest)
     rest = setTimeout(complete, REST)
   }
-  /** Another window may have made a version since the page last heard of the deck. */
-  const hasNewVersion = async ({ calibrationVersion: { id } }: DeliveryCalibrationWorkspace, tracked: boolean) => {
+  /** Another window may have made a version since the page last heard of the deck, or decided about a proposal. */
+  const hasNews = async ({ calibrationVersion, proposal }: DeliveryCalibrationWorkspace, tracked: boolean) => {
     const next = await service.load(projectId).catch(() => undefined)
-    if (!next || next.calibrationVersion.id === id) return false
+    const isDecided = !tracked && next?.proposal && next.proposal.status !== proposal?.status
+    if (!next || (next.calibrationVersion.id === calibrationVersion.id && !isDecided)) return false
     accept(next)
     // It may have left nothing to do.
     if (tracked) save(storedState(next))
@@ -149,7 +150,7 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
       if (tracked && together === 0) completeAtRest()
       return "done"
     } catch (error) {
-      if (!isSecondTry && (await hasNewVersion(latest, tracked))) return send(make, tracked, true)
+      if (!isSecondTry && (await hasNews(latest, tracked))) return send(make, tracked, true)
       console.error("calibration command failed", command.type, error)
       if (tracked) {
         setRefusal((error as Error).message)
