@@ -7,4 +7,6 @@ export const deckRefusals = [
   "DECK_TOO_LONG",
   /** Too far from the formats in which slides are drawn, such as upright. */
   "DECK_MISSHAPEN",
+  /** A slide says more than fits onto a page that people can edit. */
+  "DECK_TOO_FULL",
 ] as const

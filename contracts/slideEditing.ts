@@ -76,11 +76,14 @@ const pageState = {
   sourceDigest: sha256Schema,
 }
 
+/** The checks of the skill pack refuse pages with more. */
+export const MOST_EDITABLE_ELEMENTS = 500
+
 export type EditableSlideDocument = z.infer<typeof editableSlideDocumentSchema>
 export const editableSlideDocumentSchema = z.strictObject({
   ...pageState,
   canvas: z.strictObject({ width: svgCanvasSizeSchema, height: svgCanvasSizeSchema }),
-  elements: z.array(editableSvgElementSchema).max(500),
+  elements: z.array(editableSvgElementSchema).max(MOST_EDITABLE_ELEMENTS),
 })
 
 const edit = <const Type extends string, Fields extends z.ZodRawShape>(type: Type, fields: Fields) =>

@@ -1,6 +1,6 @@
 import { readdirSync } from "node:fs"
 import { join } from "node:path"
-import type { BeautifyWorkspace } from "@vantelo/contracts/beautify"
+import type { BeautifyContentLock, BeautifyWorkspace } from "@vantelo/contracts/beautify"
 import type { DeckRefusal } from "@vantelo/contracts/deckRefusals"
 import { expect, it, vi } from "vitest"
 import { UnreadableDeck } from "./BeautifyIntakePythonRunner.ts"
@@ -47,6 +47,11 @@ it("a deck is taken, read and planned, and drawn once its user has accepted what
   expect(test.started).toEqual(["PREPARING_RESOURCES"])
 })
 
+const withTexts = (lock: BeautifyContentLock, count: number): BeautifyContentLock => {
+  const texts = Array.from({ length: count }, (_, index) => ({ id: `text${index}`, text: "7" }))
+  return { ...lock, slides: lock.slides.map((slide) => ({ ...slide, texts })) }
+}
+
 it.each<[string, DeckRefusal, (test: Opened) => void]>([
   [
     "damaged",
@@ -59,6 +64,7 @@ it.each<[string, DeckRefusal, (test: Opened) => void]>([
     ({ runtime }) => (runtime.read = async () => exampleLock({ width: 720, height: 1280 })),
   ],
   ["too long", "DECK_TOO_LONG", ({ runtime }) => (runtime.read = async () => ({ ...exampleLock(), slideCount: 201 }))],
+  ["too full", "DECK_TOO_FULL", ({ runtime }) => (runtime.read = async () => withTexts(exampleLock(), 501))],
 ])("a deck that is %s is refused at once, and its user picks another", async (_what, refusal, prepare) => {
   using test = await openBeautify()
   const read = test.runtime.read

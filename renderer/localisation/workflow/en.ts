@@ -32,6 +32,8 @@ export const WORKFLOW_FAILURE_MESSAGES_EN = {
   "workflow.failure.DECK_TOO_LONG":
     "This deck has too many slides: 500 at most can be filled, and 200 be drawn anew. Choose a shorter one.",
   "workflow.failure.DECK_MISSHAPEN": "Only slides about as wide as 16:9 or 4:3 can be drawn anew. Choose another deck.",
+  "workflow.failure.DECK_TOO_FULL":
+    "One of the slides has more than 500 texts, too many to be drawn anew. Remove it from a copy of the deck, and choose that.",
   "workflow.failure.DISK_FULL":
     "The disk is full. Saved slides are not affected. Free some space, then retry this step.",
   "workflow.failure.RUNTIME_UNAVAILABLE":

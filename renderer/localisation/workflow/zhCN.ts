@@ -21,6 +21,7 @@ export const WORKFLOW_FAILURE_MESSAGES_ZH_CN = {
   "workflow.failure.DECK_OUTDATED": "这份演示文稿是旧版 PowerPoint 格式。请在 PowerPoint 中另存为 .pptx，再选择它。",
   "workflow.failure.DECK_TOO_LONG": "这份演示文稿页数太多：填入内容最多 500 页，重新绘制最多 200 页。请换一份较短的。",
   "workflow.failure.DECK_MISSHAPEN": "只能重新绘制接近 16:9 或 4:3 的页面。请换一份演示文稿。",
+  "workflow.failure.DECK_TOO_FULL": "其中一页的文字超过 500 处，无法重新绘制。请另存一份不含该页的副本，再选择它。",
   "workflow.failure.DISK_FULL": "磁盘空间已满，已保存页面不受影响。请释放一些空间，然后重试当前步骤。",
   "workflow.failure.RUNTIME_UNAVAILABLE": "演示生成服务暂不可用，请前往设置检查后重试。",
   "workflow.failure.WORKFLOW_RESUME_UNSUPPORTED": "当前步骤无法自动恢复，已保存进度仍保留。请手动重试。",

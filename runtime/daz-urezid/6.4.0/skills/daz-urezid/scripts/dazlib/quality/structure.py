@@ -17,6 +17,7 @@ IN_TEXT = ACTIVE | {"tspan", "textPath", "a", "title", "desc", "metadata"}
 EDITABLE = frozenset(("text", "tspan", "rect", "image"))
 """What people can click on in the slide editor."""
 MOST_EDITABLE = 500
+"""The slide editor takes no more, and the application refuses old decks that need them."""
 LONGEST_TEXT = 10_000
 
 
