@@ -316,7 +316,7 @@ const margins = { source: 48, balanced: 64, airy: 84 }
 export const drawRedrawnSlide = (slide: RedrawnSlide): string => {
   const { frozenContent, design, pageType, viewBox } = slide
   const width = Number(viewBox.split(" ")[2])
-  const { titleFont = "Arial", bodyFont = "Arial", bodySizePx } = design.typography
+  const { bodyFont = "Arial", titleFont = bodyFont, bodySizePx } = design.typography
   const look: Look = {
     colours: coloursOf(design.palette.colors),
     fonts: { title: escaped(titleFont), body: escaped(bodyFont) },

@@ -136,6 +136,15 @@ it.each([
   expect(plan.palette).toEqual({ mode: "source-observed", colors: ["#FFFFFF", "#111827"] })
 })
 
+it.each([
+  ["Georgia", { titleFont: "Georgia", bodyFont: "Arial" }],
+  ["Arial", { bodyFont: "Arial" }],
+])("titles in %s have a font of their own only where the text has another", (latin, expected) => {
+  const fonts = { title: { latin }, body: { latin: "Arial" } }
+  const { typography } = initialPlan(lockOf(undefined, { theme: { palette: {}, fonts, sizes: {} } }))
+  expect(typography).toEqual({ ...expected, mode: "source-theme", bodySizePx: 24 })
+})
+
 it("text takes as much of a new page as of the old slide", () => {
   const canvas = { width: 960, height: 540 }
   const identity = exampleIdentity(2, sizes([18]), canvas)

@@ -1,4 +1,5 @@
 import type { BeautifyContentLock, BeautifyPlan, BeautifySlideLock, BeautifyWarning } from "@vantelo/contracts/beautify"
+import { stringsFor } from "./slideWords.ts"
 
 /** A design like the one that the deck has. The same lock always gives the same plan. */
 export const initialPlan = ({
@@ -11,7 +12,7 @@ export const initialPlan = ({
   const { themeColors, observedColors, observedFonts, observedSizesPt, titleFont, bodyFont, bodySizePt } = identity
   const colors = themeColors.length > 0 ? themeColors : observedColors
   const isSeen = observedFonts.length > 0 || observedSizesPt.length > 0
-  const fonts = { titleFont: titleFont ?? observedFonts[0], bodyFont: bodyFont ?? observedFonts[0] }
+  const fonts = { title: titleFont ?? observedFonts[0], body: bodyFont ?? observedFonts[0] }
   return {
     schemaVersion: 1,
     revision: 0,
@@ -27,8 +28,9 @@ export const initialPlan = ({
     },
     typography: {
       mode: isSeen ? "source-observed" : "source-theme",
-      ...(fonts.titleFont && { titleFont: fonts.titleFont }),
-      ...(fonts.bodyFont && { bodyFont: fonts.bodyFont }),
+      // Titles without a font of their own follow the text, also when its user names another font.
+      ...(fonts.title && fonts.title !== fonts.body && { titleFont: fonts.title }),
+      ...(fonts.body && { bodyFont: fonts.body }),
       bodySizePx: bodySizeOf(observedSizesPt[0] ?? bodySizePt, canvas.height),
     },
     warnings: slides.flatMap(warningsFor),
@@ -58,7 +60,7 @@ const details: Readonly<Record<BeautifyWarning["code"], string>> = {
 export const warningsFor = (slide: BeautifySlideLock): readonly BeautifyWarning[] => {
   const { slideNumber, tables, charts, diagrams, lostPictures } = slide
   const found: Readonly<Record<BeautifyWarning["code"], boolean>> = {
-    dense_content: textLength(slide) > MOST_CHARACTERS,
+    dense_content: stringsFor({ ...slide, charts: [] }).join("").length > MOST_CHARACTERS,
     data_heavy: tables.length + charts.length > 1,
     diagram_redraw: diagrams.length > 0,
     lost_picture: lostPictures !== undefined,
@@ -66,10 +68,3 @@ export const warningsFor = (slide: BeautifySlideLock): readonly BeautifyWarning[
   const codes = (Object.keys(found) as BeautifyWarning["code"][]).filter((code) => found[code])
   return codes.map((code) => ({ code, slideNumber, detail: details[code] }))
 }
-
-const textLength = ({ texts, tables, diagrams }: BeautifySlideLock): number =>
-  [
-    ...texts.map(({ text }) => text),
-    ...tables.flatMap(({ cells }) => cells.map(({ text }) => text)),
-    ...diagrams.flatMap(({ textItems }) => textItems),
-  ].join("").length
