@@ -1,5 +1,6 @@
 import type { BeautifyLink } from "@vantelo/contracts/beautify"
 import { withDescendants } from "@vantelo/desktop/runtime/svg/SvgDocument"
+import { asSeen } from "@vantelo/desktop/workflows/beautify/slideWords"
 import type { Element, Node, Text } from "@xmldom/xmldom"
 
 /** Has the words of a page open what they opened on its old slide. They may be broken into other lines: blanks don't count. */
@@ -21,7 +22,7 @@ interface Sign {
   readonly at: number
 }
 
-const withoutBlanks = (text: string) => text.replaceAll(/\s+/g, "")
+const withoutBlanks = (text: string) => asSeen(text).replaceAll(/\s+/g, "")
 
 /** What is linked already is left out, so that the same words can open several pages. */
 const signsIn = (element: Node): readonly Sign[] =>
@@ -29,7 +30,10 @@ const signsIn = (element: Node): readonly Sign[] =>
     if (child.nodeType === 1) return (child as Element).localName === "a" ? [] : signsIn(child)
     if (child.nodeType !== 3) return []
     const node = child as Text
-    return node.data.split("").flatMap((sign, at) => (/\s/.test(sign) ? [] : [{ sign, node, at }]))
+    return node.data.split("").flatMap((written, at) => {
+      const sign = withoutBlanks(written)
+      return sign === "" ? [] : [{ sign, node, at }]
+    })
   })
 
 const placesOf = (words: string, signs: readonly Sign[]) => {

@@ -3,7 +3,7 @@ from collections import Counter, defaultdict
 from collections.abc import Sequence
 from typing import Any
 
-from ..native.payload import MOST_POINTS
+from ..native.payload import MOST_POINTS, is_number
 from ..reading.chart import Chart, Series
 from ..reading.chart_labels import shown_values
 from .wording import compared, plain
@@ -21,7 +21,8 @@ def chart_data(chart: Chart) -> dict[str, Any] | None:
     if POINTS.intersection(chart.kinds):
         names, rows = _at_common_places(series)
     count = max(map(len, [names, *rows]))
-    if not 0 < count * len(series) <= MOST_POINTS:
+    values = [value for row in rows for value in row if value is not None]
+    if not 0 < count * len(series) <= MOST_POINTS or not all(map(is_number, values)):
         return None
     return {
         "categories": [*map(plain, names), *[""] * (count - len(names))],

@@ -131,7 +131,7 @@ def read_table(payload: Mapping[str, Any]) -> TableData:
     cells += (Cell(i, j, "") for i in range(len(rows)) for j in range(columns) if (i, j) not in taken)
     widths = payload.get("widths")
     sound = (
-        isinstance(widths, list) and len(widths) == columns and all(_is_number(width) and width > 0 for width in widths)
+        isinstance(widths, list) and len(widths) == columns and all(is_number(width) and width > 0 for width in widths)
     )
     header = payload.get("header", True)
     return TableData(
@@ -193,7 +193,7 @@ def read_chart(payload: Mapping[str, Any], may_be_empty: bool = False) -> ChartD
         if (
             not isinstance(values, list)
             or not (values or may_be_empty)
-            or not all(value is None or _is_number(value) for value in values)
+            or not all(value is None or is_number(value) for value in values)
         ):
             raise InvalidPayload("values must be numbers or null")
         color = entry.get("color")
@@ -203,7 +203,7 @@ def read_chart(payload: Mapping[str, Any], may_be_empty: bool = False) -> ChartD
     longest = max(len(entry.values) for entry in series)
     categories = payload.get("categories")
     categories = (
-        [entry if _is_number(entry) else _text(entry) for entry in categories] if isinstance(categories, list) else []
+        [entry if is_number(entry) else _text(entry) for entry in categories] if isinstance(categories, list) else []
     )
     categories += (str(number + 1) for number in range(len(categories), longest))
     if len(categories) * len(series) > MOST_POINTS:
@@ -223,7 +223,7 @@ def _text(value: Any) -> str:
     return "" if value is None or isinstance(value, (dict, list)) else str(value)
 
 
-def _is_number(value: Any) -> bool:
+def is_number(value: Any) -> bool:
     return isinstance(value, (int, float)) and not isinstance(value, bool) and abs(value) <= LARGEST
 
 
