@@ -22,6 +22,12 @@ const shouldProxy = (host: string, port: number): boolean => {
   return !entries.some((entry) => (!entry.port || entry.port === port) && covers(entry.name, host))
 }
 
+/** The address of the proxy that is named for a scheme or for all of them. */
+export const proxyOf = (scheme: string): string => read(`${scheme}_proxy`) || read("all_proxy")
+
+/** HTTP clients leave every name for a SOCKS proxy to find. That is what the longer scheme asks for, which they don't know. */
+export const withKnownScheme = (proxy: string): string => proxy.replace(/^socks5h:/i, "socks5:")
+
 /** The proxy's address, or nothing for a direct connection. */
 export const getProxyForUrl = (url: string | URL): string | undefined => {
   const target = typeof url === "string" ? URL.parse(url) : url
@@ -29,7 +35,7 @@ export const getProxyForUrl = (url: string | URL): string | undefined => {
   const scheme = target.protocol.slice(0, -1)
   const port = Number(target.port) || DEFAULT_PORTS[scheme] || 0
   if (!shouldProxy(withoutBrackets(target.hostname), port)) return undefined
-  const proxy = read(`${scheme}_proxy`) || read("all_proxy")
+  const proxy = proxyOf(scheme)
   if (!proxy) return undefined
   return proxy.includes("://") ? proxy : `${scheme}://${proxy}`
 }

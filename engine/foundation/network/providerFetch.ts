@@ -4,22 +4,20 @@
  */
 import type { Dispatcher } from "undici"
 import { isSecretName } from "../log/secrets.ts"
-import { getProxyForUrl } from "./ProxyEnv.ts"
+import { getProxyForUrl, withKnownScheme } from "./ProxyEnv.ts"
 
 const patience = { headersTimeout: 0, bodyTimeout: 0 }
 
 /** By the address of the proxy. They keep the connections. */
 const dispatchers = new Map<string | undefined, Dispatcher>()
 
-/** The client leaves every name for such a proxy to find, which is what the longer scheme asks for. */
-const asKnown = (proxy: string | undefined) => proxy?.replace(/^socks5h:/i, "socks5:")
-
 const dispatcherFor = async (url: string | URL): Promise<Dispatcher> => {
   // Loading it takes a while, which the engine's start need not wait for.
   const { Agent, ProxyAgent } = await import("undici")
-  const proxy = asKnown(getProxyForUrl(url))
+  const proxy = getProxyForUrl(url)
   const dispatcher =
-    dispatchers.get(proxy) ?? (proxy ? new ProxyAgent({ ...patience, uri: proxy }) : new Agent(patience))
+    dispatchers.get(proxy) ??
+    (proxy ? new ProxyAgent({ ...patience, uri: withKnownScheme(proxy) }) : new Agent(patience))
   dispatchers.set(proxy, dispatcher)
   return dispatcher
 }
