@@ -16,7 +16,7 @@ import type { Script } from "../../testing/answers.ts"
 import { scriptedConfig } from "../../testing/scriptedConfig.ts"
 import * as ScriptedModel from "../../testing/ScriptedModel.ts"
 
-const program = join(import.meta.dirname, "../main.ts")
+export const program = join(import.meta.dirname, "../main.ts")
 
 const endProcess = async (engine: ChildProcess, signal: NodeJS.Signals) => {
   if (engine.exitCode !== null || engine.signalCode !== null) return

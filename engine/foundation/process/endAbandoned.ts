@@ -1,6 +1,6 @@
 /**
- * Ends the commands of an engine that was killed. They lead process groups of their own, and belong to nobody once it is
- * gone; only a mark in their environment still tells whose they were.
+ * Ends what an engine that was killed had started. Its commands and terminals lead process groups of their own, and belong
+ * to nobody once it is gone; only a mark in their environment still tells whose they were.
  */
 import { execFileSync } from "node:child_process"
 import { readdirSync, readFileSync } from "node:fs"
@@ -10,7 +10,7 @@ export const ENGINE_MARK = "TESSARET_ENGINE_MARK"
 
 /** Whether the process still is the one that got the mark, and not a later one with its id. Windows shows no marks. */
 export const hasMark = (pid: number, mark: string): boolean =>
-  process.platform === "win32" ? isThere(pid) : marked(mark, pid).includes(pid)
+  process.platform === "win32" ? isThere(pid) : marked(mark, pid).length > 0
 
 /** Whether a process of this user has the id. */
 const isThere = (pid: number): boolean => {
@@ -21,32 +21,50 @@ const isThere = (pid: number): boolean => {
   }
 }
 
-/** Leaves alone what a command had left in the background on purpose: its group has lost its leader. */
+/**
+ * Leaves alone what a command had left in the background on purpose: its group has lost its leader. Servers that lend
+ * tools are in the engine's own group, which is mostly that of the caller, too.
+ */
 export const endAbandoned = (mark: string): void => {
   if (!mark || process.platform === "win32") return
-  for (const leader of marked(mark)) {
-    try {
-      process.kill(-leader, "SIGKILL")
-    } catch {
-      // It has ended by itself, or leads no group.
-    }
+  const ownGroup = listed(process.pid)[0]?.group
+  for (const { pid, group } of marked(mark)) {
+    if (pid === group) end(-group)
+    else if (group === ownGroup && pid !== process.pid) end(pid)
   }
 }
 
-/** Of all processes, or of one. */
-const marked = (mark: string, pid?: number): readonly number[] => {
-  const entry = `${ENGINE_MARK}=${mark}`
-  return process.platform === "linux" ? onLinux(entry, pid) : elsewhere(entry, pid)
+const end = (target: number) => {
+  try {
+    process.kill(target, "SIGKILL")
+  } catch {
+    // It has ended by itself.
+  }
 }
 
-const onLinux = (entry: string, pid?: number) =>
-  (pid ? [`${pid}`] : readdirSync("/proc"))
-    .filter((name) => /^\d+$/.test(name) && environmentOf(name).includes(entry))
-    .map(Number)
+interface Listed {
+  readonly pid: number
+  readonly group: number
+  readonly environment: string
+}
 
-const environmentOf = (id: string): readonly string[] => {
+/** Of all processes, or of one. */
+const marked = (mark: string, pid?: number): readonly Listed[] => {
+  const entry = `${ENGINE_MARK}=${mark}`
+  return listed(pid).filter(({ environment }) => environment.split(/[\0 ]/).includes(entry))
+}
+
+const listed = (pid?: number): readonly Listed[] => (process.platform === "linux" ? onLinux(pid) : elsewhere(pid))
+
+const onLinux = (pid?: number) =>
+  (pid ? [`${pid}`] : readdirSync("/proc")).filter((name) => /^\d+$/.test(name)).flatMap(describe)
+
+const describe = (id: string): readonly Listed[] => {
   try {
-    return readFileSync(`/proc/${id}/environ`, "utf8").split("\0")
+    const read = (file: string) => readFileSync(`/proc/${id}/${file}`, "utf8")
+    // Before these stands the program's name in brackets, which may hold anything.
+    const [, group] = /.*\) \S+ \d+ (\d+)/s.exec(read("stat")) ?? []
+    return [{ pid: Number(id), group: Number(group), environment: read("environ") }]
   } catch {
     // It belongs to somebody else, or is gone.
     return []
@@ -54,11 +72,16 @@ const environmentOf = (id: string): readonly string[] => {
 }
 
 /** The system's own list shows the environment behind each command. */
-const elsewhere = (entry: string, pid?: number) => {
+const elsewhere = (pid?: number): readonly Listed[] => {
   try {
     const which = pid ? ["-p", `${pid}`] : ["-A"]
-    const list = execFileSync("ps", [...which, "-Eww", "-o", "pid=,command="], { encoding: "utf8", maxBuffer: 2 ** 26 })
-    return list.split("\n").flatMap((line) => (line.includes(entry) ? Number.parseInt(line, 10) : []))
+    const options = { encoding: "utf8", maxBuffer: 2 ** 26 } as const
+    const list = execFileSync("ps", [...which, "-Eww", "-o", "pid=,pgid=,command="], options)
+    return Array.from(list.matchAll(/^ *(\d+) +(\d+) (.*)$/gm), ([, id, group, environment = ""]) => ({
+      pid: Number(id),
+      group: Number(group),
+      environment,
+    }))
   } catch {
     return []
   }
