@@ -101,6 +101,15 @@ const isTrusted = (args: ReadonlyArray<string>) => {
   return args.includes("--git-dir") || startsNothing.has(command[0]!) || onlyTells.has(command.slice(0, 2).join(" "))
 }
 
+const fatal = 128
+
+/** A mistake in the user's own configuration keeps git from everything, also from what needs none of it. */
+const isBroken = (processes: AppProcess.Interface, cwd: string) =>
+  Effect.map(
+    start(processes, ["config", "--global", "--get", "any.name"], { cwd }),
+    ({ exitCode }) => exitCode === fatal,
+  )
+
 /**
  * Every exit code is a result. Fails only when git can't be started. Of the programs that a configuration can name, git
  * starts the user's own and none of the repository's.
@@ -117,7 +126,11 @@ export const runGit = Effect.fnUntraced(function* (
   const listed = isTrusted(args) ? undefined : yield* start(processes, listing, { cwd, env })
   if (listed && listed.exitCode !== 0) return listed
   const programs = asVariables(ownPrograms(listed?.stdout.toString("utf8") ?? ""))
-  return yield* start(processes, args, { ...options, env: { ...programs, ...env } })
+  const run = (others: GitOptions["env"]) =>
+    start(processes, args, { ...options, env: { ...programs, ...others, ...env } })
+  const result = yield* run({})
+  const needsNone = !listed && result.exitCode === fatal && (yield* isBroken(processes, cwd))
+  return needsNone ? yield* run({ GIT_CONFIG_GLOBAL: "/dev/null" }) : result
 })
 
 /** For those who have an answer for every failure: a git that can't be started counts as one that failed. */

@@ -163,6 +163,14 @@ describe("taking back what an agent did", () => {
       work: ({ write }) => write({ "a.txt": "solved\n" }),
     },
     {
+      name: "works while git can read neither the user's settings nor the repository's",
+      before: ({ write, path }) => {
+        write({ "../settings": "[broken", ".git/config": "[broken" })
+        vi.stubEnv("GIT_CONFIG_GLOBAL", path("../settings"))
+      },
+      work: ({ write }) => write({ "a.txt": "x\n", "new.txt": "x\n" }),
+    },
+    {
       name: "works beside a repository without a commit",
       before: ({ write, git }) => {
         write({ "mine.txt": "mine\n", "inner/file": "a" })
@@ -189,7 +197,7 @@ describe("taking back what an agent did", () => {
           const files = repository.files()
           yield* takeBack(() => work(repository))
           assert.deepStrictEqual(repository.files(), files)
-        }),
+        }).pipe(Effect.ensuring(Effect.sync(() => vi.unstubAllEnvs()))),
       committed,
     )
   }
