@@ -1,9 +1,14 @@
 import { assert, describe, it, layer } from "@effect/vitest"
-import { Effect } from "effect"
+import { Effect, FileSystem } from "effect"
+import { systemError } from "effect/PlatformError"
 import { join } from "node:path"
+import { vi } from "vitest"
+import { filesystem } from "../service/LayerNodePlatform.ts"
 import * as FSUtil from "./FSUtil.ts"
 import * as LayerNode from "../service/LayerNode.ts"
 import { drivePath } from "./paths.ts"
+
+const busy = systemError({ _tag: "Busy", module: "FileSystem", method: "rename" })
 
 /** A directory of its own for each test, with these files in it. */
 const folderWith = Effect.fnUntraced(function* (files: Readonly<Record<string, string>> = {}) {
@@ -12,6 +17,21 @@ const folderWith = Effect.fnUntraced(function* (files: Readonly<Record<string, s
   for (const [name, content] of Object.entries(files)) yield* fs.writeWithDirs(join(root, name), content)
   return root
 })
+
+it.live("a rename waits until other programs let go of the file, on Windows only", ({ onTestFinished }) =>
+  Effect.gen(function* () {
+    onTestFinished(() => void vi.restoreAllMocks())
+    let attempts = 0
+    const rename = Effect.suspend(() => (++attempts % 4 === 0 ? Effect.void : Effect.fail(busy)))
+    const files = FileSystem.layerNoop({ rename: () => rename })
+    const move = FSUtil.use.rename("a", "b").pipe(Effect.provide(LayerNode.compile(FSUtil.node, [[filesystem, files]])))
+    const platform = vi.spyOn(process, "platform", "get").mockReturnValue("linux")
+    assert.strictEqual(yield* Effect.flip(move), busy)
+    platform.mockReturnValue("win32")
+    yield* move
+    assert.strictEqual(attempts, 4)
+  }),
+)
 
 layer(LayerNode.compile(FSUtil.node))("the engine's file system", (it) => {
   it.effect("writes a file whose directories are missing, readable for nobody else", () =>

@@ -1,5 +1,5 @@
 /** Files as the engine uses them: the host's file system, and the questions that every part of the engine asks of it. */
-import { Context, Effect, FileSystem, Layer, Schema } from "effect"
+import { Context, Effect, FileSystem, Layer, Schedule, Schema } from "effect"
 import { dirname, join, resolve as absolute } from "node:path"
 import { asText } from "../error/errorFormat.ts"
 import * as Glob from "./Glob.ts"
@@ -28,7 +28,7 @@ export interface DirectoryEntry {
   readonly type: "directory" | "symlink" | "file" | "other"
 }
 
-/** Every operation of the platform's file system, unchanged, and these. */
+/** Every operation of the platform's file system, and these. */
 export interface Interface extends Omit<FileSystem.FileSystem, "glob" | "readDirectoryEntries"> {
   /** False also when the test itself fails. */
   readonly existsSafe: (path: string) => Effect.Effect<boolean>
@@ -72,6 +72,19 @@ const entryTypes: Partial<Record<FileSystem.File.Type, DirectoryEntry["type"]>> 
 }
 
 const failedBecause = (tag: SystemErrorTag) => (error: PlatformError) => error.reason._tag === tag
+
+const held: ReadonlyArray<string> = ["Busy", "PermissionDenied"]
+
+/**
+ * On Windows a virus scanner or an indexer may hold a file for a moment, most likely one that has just been written. Who
+ * holds it for longer than half a second makes the change fail.
+ */
+const onceReleased = <A>(change: Effect.Effect<A, PlatformError>) =>
+  Effect.retry(change, {
+    while: ({ reason }) => process.platform === "win32" && held.includes(reason._tag),
+    schedule: Schedule.exponential("5 millis"),
+    times: 7,
+  })
 
 const wrapFailure = (method: string) => (cause: unknown) => new FileSystemError({ method, cause })
 
@@ -122,6 +135,7 @@ export const layer = Layer.effect(
 
     return Service.of({
       ...fs,
+      rename: (from, to) => onceReleased(fs.rename(from, to)),
       existsSafe: Effect.fn("FileSystem.existsSafe")((path) => Effect.orElseSucceed(fs.exists(path), () => false)),
       readFileStringSafe: Effect.fn("FileSystem.readFileStringSafe")((path) =>
         fs.readFileString(path).pipe(
