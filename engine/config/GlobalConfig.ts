@@ -6,6 +6,7 @@ import { readIfPresent, replaceFile } from "../foundation/filesystem/replaceFile
 import { Flag } from "../foundation/environment/Flag.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import * as Global from "../foundation/environment/Global.ts"
+import { settingsFiles } from "../foundation/environment/settingsFiles.ts"
 import { loadFile, normalizeLoadedConfig, type Variables } from "./ConfigLayer.ts"
 import * as ConfigParse from "./ConfigParse.ts"
 import * as ConfigV1 from "./document/ConfigV1.ts"
@@ -13,15 +14,10 @@ import { lockFile } from "./lockFile.ts"
 import { mergeConfig } from "./mergeConfig.ts"
 import { schemaAddress } from "./schemaAddress.ts"
 
-/** In merge order. */
-const fileNames = ["config.json", "tessaret.json", "tessaret.jsonc"]
-
-const pathsIn = (directory: string) => fileNames.map((name) => join(directory, name))
-
 /** The file that changes go to: the existing one that wins over the others, else a new `tessaret.jsonc`. */
 export const globalConfigFile = Effect.gen(function* () {
   const fs = yield* FSUtil.Service
-  const paths = pathsIn((yield* Global.Service).config)
+  const paths = settingsFiles((yield* Global.Service).config)
   const existing = yield* Effect.filter(paths, fs.existsSafe)
   return existing.at(-1) ?? paths.at(-1)!
 })
@@ -66,7 +62,7 @@ export const loadGlobal = Effect.fnUntraced(function* (env?: Variables) {
   const fs = yield* FSUtil.Service
   const directory = (yield* Global.Service).config
   yield* Effect.ignore(createFirstFile)
-  const layers = yield* Effect.forEach(pathsIn(directory), (path) => loadFile(path, env))
+  const layers = yield* Effect.forEach(settingsFiles(directory), (path) => loadFile(path, env))
   const config = layers.reduce(mergeConfig)
   if (!(yield* fs.isFile(join(directory, "config")))) return config
   return yield* convertLegacyFile(config).pipe(

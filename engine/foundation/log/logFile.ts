@@ -27,7 +27,8 @@ export const logFile = (directory: string): Effect.Effect<Logger.Logger<unknown,
       try {
         appendFileSync(join(directory, fileOf(Date.now())), `${logLine(options)}\n`, { mode: 0o600 })
       } catch {
-        // A full disk must not stop the work that is being logged.
+        // A full disk must not stop the work that is being logged. If somebody has removed the folder, later lines have one.
+        void mkdir(directory).catch(() => {})
       }
     }),
   )
