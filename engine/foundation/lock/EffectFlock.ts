@@ -109,17 +109,12 @@ export const layerOf = (timings: LockDirectory.Timings) =>
     Effect.gen(function* () {
       const { state } = yield* Global.Service
       const files = yield* FSUtil.Service
-      const roots = new Set<string>()
-
-      const ensureRoot = (root: string) =>
-        roots.has(root)
-          ? Effect.void
-          : files.ensureDir(root).pipe(Effect.orDie, Effect.tap(Effect.sync(() => roots.add(root))))
 
       const locksWith = (timings: LockDirectory.Timings): Locks => {
         const acquire = Effect.fn("EffectFlock.acquire")(function* (key: string, dir?: string) {
           const root = dir ?? LockDirectory.rootIn(state)
-          yield* ensureRoot(root)
+          // Whoever tidies up may remove it at any time.
+          yield* Effect.orDie(files.ensureDir(root))
           const held = yield* Effect.acquireRelease(
             attempt(key, LockDirectory.directoryFor(root, key), timings.staleMs),
             release,

@@ -72,6 +72,13 @@ describe("locks between processes", () => {
     assert.strictEqual(await readFile(join(root, "log"), "utf8"), "in out ".repeat(4 * rounds))
   })
 
+  it("locks can be taken after somebody has removed the folder of all", async () => {
+    const folder = join(root, "removed")
+    const take = EffectFlock.Service.use((lock) => lock.withLock(Effect.void, "key", folder))
+    const remove = Effect.promise(() => rm(folder, { recursive: true }))
+    await Effect.runPromise(take.pipe(Effect.andThen(remove), Effect.andThen(take), Effect.provide(locks())))
+  })
+
   it("a holder that was killed is replaced once its heartbeat has lapsed, and not before", async () => {
     const staleMs = 1000
     const holder = otherProcess(
