@@ -98,11 +98,14 @@ export const layer = Layer.effect(
 
       const latest = files ? (session.revert?.snapshot ?? (yield* snapshots.track())) : undefined
       const snapshot = latest || undefined
+      const patches = patchesFrom(messages, point)
+      // Git has failed. Where nobody wants snapshots, the conversation goes back alone.
+      if (latest === "" && patches[0]) return yield* new Snapshot.LostError({ hash: patches[0].hash })
       yield* bringForward(session)
       // If the engine is killed now, the files can still be brought forward.
       yield* sessions.setRevert({ sessionID, revert: { ...point, snapshot } })
       // Without a snapshot there is no way forward again, so the files stay as they are.
-      if (snapshot) yield* snapshots.revert(patchesFrom(messages, point), snapshot)
+      if (snapshot) yield* snapshots.revert(patches, snapshot)
       const diff = snapshot ? yield* snapshots.diff(snapshot) : undefined
 
       const diffs = yield* summaries.computeDiff({ messages: messagesFrom(messages, point) })
