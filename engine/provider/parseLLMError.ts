@@ -4,16 +4,13 @@ import { APICallError } from "ai"
 import { type LLMError, type LLMErrorReason, Transport } from "../llm/LLMError.ts"
 import { isRecord } from "../llm/Options.ts"
 import { type ParsedProviderError, parseAPICallError } from "./ProviderError.ts"
+import { recordIn } from "./recordIn.ts"
 
 /** The provider's own words. */
 const toldIn = (body: string | undefined): string | undefined => {
-  try {
-    const { error }: { readonly error?: unknown } = JSON.parse(body ?? "")
-    const message = isRecord(error) ? error["message"] : undefined
-    return typeof message === "string" ? message : undefined
-  } catch {
-    return undefined
-  }
+  const error = recordIn(body)?.["error"]
+  const message = isRecord(error) ? error["message"] : undefined
+  return typeof message === "string" ? message : undefined
 }
 
 /** A lost connection, or an answer that stopped in the middle. What was read but not understood would come again. */

@@ -10,6 +10,7 @@
 import type { WebSocket } from "ws"
 import { providerFetch } from "../../../foundation/network/providerFetch.ts"
 import { normalizeHeaders } from "../../normalizeHeaders.ts"
+import { recordIn } from "../../recordIn.ts"
 import { connectResponsesWebSocket } from "./connectResponsesWebSocket.ts"
 import type { Refusal } from "./responseEvent.ts"
 import { type Ending, isAbortError, streamResponsesWebSocket } from "./streamResponsesWebSocket.ts"
@@ -59,23 +60,15 @@ export const withoutInternalHeaders = <Init extends RequestInit | undefined>(ini
   return { ...init, headers }
 }
 
-const parse = (body: unknown): Readonly<Record<string, unknown>> => {
-  try {
-    return Object(typeof body === "string" ? JSON.parse(body) : undefined)
-  } catch {
-    return {}
-  }
-}
-
 /** The conversation that a request belongs to and what it asks, if a socket can carry it. */
 const questionIn = ({ pathname }: URL, { method, body, headers: given }: RequestInit) => {
   const headers = new Headers(given)
   const session = headers.get("x-session-affinity") || headers.get("session-id")
   const isTitle = headers.get(TITLE_HEADER) === "true"
   if (method !== "POST" || !session || isTitle || !pathname.endsWith("/responses")) return undefined
-  const question = parse(body)
+  const question = recordIn(body)
   // Chat completions may have been led here. They speak another language.
-  return question["stream"] && question["input"] ? { session, question } : undefined
+  return question?.["stream"] && question["input"] ? { session, question } : undefined
 }
 
 const failuresAfter = (ending: Ending, before: number): number => {

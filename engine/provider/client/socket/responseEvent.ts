@@ -1,5 +1,6 @@
 /** What a message of the socket means for the answer that it belongs to. */
 import { Predicate } from "effect"
+import { recordIn } from "../../recordIn.ts"
 
 type Fields = Readonly<Record<string, unknown>>
 
@@ -40,16 +41,8 @@ export type ResponseEvent =
   /** The server gives this connection up. */
   | { readonly is: "limit"; readonly message: string }
 
-const parse = (text: string): Fields => {
-  try {
-    return fieldsOf(JSON.parse(text))
-  } catch {
-    return {}
-  }
-}
-
 export const readEvent = (text: string): ResponseEvent => {
-  const event = parse(text)
+  const event = recordIn(text) ?? {}
   switch (event["type"]) {
     case "response.completed":
     case "response.done":
