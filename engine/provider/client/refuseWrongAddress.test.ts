@@ -1,14 +1,18 @@
 import { assert, it } from "@effect/vitest"
-import { refusePages } from "./refusePages.ts"
+import { refuseWrongAddress } from "./refuseWrongAddress.ts"
 
-const ask = (body: string, type: string, status = 200) =>
-  refusePages(async () => new Response(body, { status, headers: { "content-type": type } }))("https://a").then(
+const ask = (body: string, type: string, status = 200, address = "https://a") =>
+  refuseWrongAddress(async () => new Response(body, { status, headers: { "content-type": type } }))(address).then(
     (response) => response.text(),
     (error: Error) => error.message,
   )
 
 it("a web page is no answer of a model, but the user's mistake", async () => {
   assert.match(await ask("\n<!doctype html>", "text/html; charset=utf-8"), /leads to a web page/)
+})
+
+it.each(["localhost:11434/v1", "api.acme.example/v1"])("the address %s is refused at once", async (address) => {
+  assert.match(await ask("{}", "application/json", 200, address), /doesn't begin with https:\/\/ or http:\/\//)
 })
 
 it.each([
