@@ -4,7 +4,7 @@ import { LLMError } from "../LLMError.ts"
 import { LLMEvent } from "../LLMEvent.ts"
 import { own } from "../own.ts"
 import { eventError } from "../protocolErrors.ts"
-import { withEscapes } from "./withEscapes.ts"
+import { mendedJson } from "./mendedJson.ts"
 
 export type ToolKey = string | number
 
@@ -100,7 +100,7 @@ const readInput = (text: string): unknown => {
   try {
     return JSON.parse(text)
   } catch {
-    const mended = withEscapes(text)
+    const mended = mendedJson(text)
     return mended === undefined ? text : JSON.parse(mended)
   }
 }

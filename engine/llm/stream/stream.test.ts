@@ -55,13 +55,13 @@ describe("a tool call in pieces", () => {
     }
   })
 
-  it("ends in the provider's order, with plain line breaks understood, and as it came if it can't be read", () => {
+  it("ends in the provider's order, with plain line breaks and a last comma understood, and as it came if it can't be read", () => {
     const named = (id: string, input: string) => ({ id, name: "save", input })
     const pending = [2, 0, 1].reduce(
       (tools, key) => ToolStream.start(tools, key, named(`c${key}`, "")),
       ToolStream.empty(),
     )
-    const loose = ToolStream.start(pending, 3, named("c3", '{"a": "one\ntwo"}'))
+    const loose = ToolStream.start(pending, 3, named("c3", '{"a": "one\n,}two", }'))
     const broken = ToolStream.start(loose, 4, named("c4", '{"a": '))
     const calls = ToolStream.finishAll(broken).events?.flatMap((event) => (event.type === "tool-call" ? [event] : []))
     assert.deepStrictEqual(
@@ -70,7 +70,7 @@ describe("a tool call in pieces", () => {
         ["c0", {}],
         ["c1", {}],
         ["c2", {}],
-        ["c3", { a: "one\ntwo" }],
+        ["c3", { a: "one\n,}two" }],
         ["c4", '{"a": '],
       ],
     )
