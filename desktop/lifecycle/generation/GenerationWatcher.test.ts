@@ -181,6 +181,18 @@ it("gives up on an engine that answers nothing, and isn't replaced either", asyn
   expect(await check(1)).toBe("SESSION_DISCONNECTED")
 })
 
+it("keeps the words with which the engine says that it can't ask the model", async () => {
+  using storage = temporaryStorage()
+  const error = "Failed to initialize provider: acme. Check its address."
+  const events = async function* () {
+    yield { type: "session.error", eventId: "e", sessionId: "ses_1", error } as const
+  }
+  const { watcher } = await watch(storage, {}, events())
+  await watcher.follow()
+  const steps = storage.database.prepare("SELECT failure_code, failure_message FROM workflow_steps").all()
+  expect(steps).toContainEqual({ failure_code: "MODEL_REFUSED", failure_message: error })
+})
+
 it("goes on when something fails that has no part in its deck, such as another plugin", async () => {
   using storage = temporaryStorage()
   const events = async function* () {
