@@ -5,7 +5,8 @@ from typing import Any, NamedTuple
 
 from ..reading.deck import Deck, read_deck
 from ..replaced_file import replacing, write_json
-from .deck_file import DeckFile, parts_of
+from .comment_edit import forget_comments
+from .deck_file import DeckFile
 from .notes_edit import edit_notes
 from .page_changes import PageChanges, changes_of
 from .read_back import faults
@@ -32,6 +33,7 @@ def export_workspace(folder: Path, output: Path) -> None:
     workspace = Workspace(folder)
     source = read_deck(workspace.source)
     target = DeckFile(source.package)
+    before = target.reachable()
     used: set[int] = set()
     written = []
     for page in workspace.output:
@@ -40,10 +42,12 @@ def export_workspace(folder: Path, output: Path) -> None:
     if workspace.has_plan:
         order_slides(source, target, [slide.part for slide in written])
         # These list the titles of all slides, also of those that were left out. Office programs make them anew.
-        _forget(target, "extended-properties")
+        target.forget("", "extended-properties")
     if written[0].changes or written[0].page.source != 1:
         # File managers would go on showing the first slide of the old deck.
-        _forget(target, "thumbnail")
+        target.forget("", "thumbnail")
+    # What only old slides and old words needed goes with them.
+    target.leave_out(before - target.reachable())
     with replacing(output) as draft:
         target.save(draft)
         found = list(faults(draft, [slide.changes for slide in written]))
@@ -53,13 +57,6 @@ def export_workspace(folder: Path, output: Path) -> None:
     )
 
 
-def _forget(target: DeckFile, kind: str) -> None:
-    """Leaves out what a file says about itself."""
-    parts = list(parts_of(target.relations(""), kind))
-    target.retarget("", dict.fromkeys(parts))
-    target.leave_out(parts)
-
-
 def _write(workspace: Workspace, source: Deck, target: DeckFile, page: OutputPage, is_copy: bool) -> Written:
     converted = workspace.converted[page.source - 1]
     part = source.slide_parts[page.source - 1]
@@ -67,11 +64,14 @@ def _write(workspace: Workspace, source: Deck, target: DeckFile, page: OutputPag
     drawn, notes = workspace.page(page.file), workspace.notes(page)
     changes = None
     if drawn.sha256 != converted.sha256 or notes is not None:
-        changes, slide = changes_of(drawn, converted), source.slide(page.source)
-        edit_slide(source, slide, target, changes, names)
+        changes, old = changes_of(drawn, converted), source.slide(page.source)
+        edit_slide(source, old, target, changes, names)
         if notes is not None:
-            edit_notes(source, slide, target, notes, names)
-    return Written(page, names.get(part, part), changes, len(converted.objects))
+            edit_notes(source, old, target, notes, names)
+    slide = Written(page, names.get(part, part), changes, len(converted.objects))
+    if is_copy or slide.edited:
+        forget_comments(target, slide.part)
+    return slide
 
 
 def _report(workspace: Workspace, output: Path, written: Sequence[Written], found: Sequence[str]) -> dict[str, Any]:

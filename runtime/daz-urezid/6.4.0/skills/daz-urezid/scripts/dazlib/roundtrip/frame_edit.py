@@ -4,7 +4,8 @@ from collections.abc import Iterator, Sequence
 from ..canvas import EMU_PER_PIXEL
 from ..reading.alternate import child
 from ..reading.deck import Deck, Slide
-from ..reading.names import local, name, pixels
+from ..reading.names import local, name
+from ..reading.place import box_of
 from ..reading.slide_object import SlideObject
 from .markup import Edit, Markup
 from .room import held, room_of
@@ -18,21 +19,20 @@ def frame_edits(
     place = child(thing.element, name("p:spPr"), name("a:xfrm"))
     if place is None or not texts or not thing.text.grows or not is_reckoned(thing):
         return
-    offset, extent = (child(place, name(part)) for part in ("a:off", "a:ext"))
-    frame = thing.frame
-    if offset is None or extent is None or frame.turn or frame.mirrored:
+    # Groups have measures of their own.
+    own, frame = box_of(place), thing.frame
+    if own is None or frame.turn or frame.mirrored:
         return
     added = growth(thing, texts, room_of(source, slide, thing))
     if not any(added):
         return
     moved, sized = {}, {}
-    for more, point, length, at, size in zip(added, held(thing.text), frame.box[2:], ("x", "y"), ("cx", "cy")):
-        # Groups have measures of their own.
-        old = round(pixels(extent.get(size)) * EMU_PER_PIXEL)
-        new = max(0, round(old * (1 + more / length))) if length else old
-        moved[at] = round(pixels(offset.get(at)) * EMU_PER_PIXEL) - round(point * (new - old))
-        sized[size] = new
-    for element, numbers in ((offset, moved), (extent, sized)):
+    ways = zip(("x", "y"), ("cx", "cy"), own[:2], own[2:], added, held(thing.text), frame.box[2:])
+    for at, size, start, old, more, point, length in ways:
+        new = max(0, old * (1 + more / length)) if length else old
+        moved[at], sized[size] = start - point * (new - old), new
+    for part, numbers in (("a:off", moved), ("a:ext", sized)):
+        element = child(place, name(part))
         span, prefix = markup.span(element), f"{element.prefix}:" if element.prefix else ""
-        written = " ".join(f'{key}="{value}"' for key, value in numbers.items())
+        written = " ".join(f'{key}="{round(value * EMU_PER_PIXEL)}"' for key, value in numbers.items())
         yield Edit(span.start, span.end, f"<{prefix}{local(element)} {written}/>".encode())

@@ -16,8 +16,7 @@ CHOSEN = ("sldRg", "custShow")
 
 
 def order_slides(source: Deck, target: DeckFile, slides: Sequence[str]) -> None:
-    """`slides` are the parts of the new deck. What only left-out slides use goes with them."""
-    before = target.reachable()
+    """`slides` are the parts of the new deck."""
     root = parse_xml(as_utf8(target.read(source.part)))
     listed = root.find("{*}sldIdLst")
     keys = {relation.target: key for key, relation in target.relations(source.part).items() if relation.kind == "slide"}
@@ -39,7 +38,6 @@ def order_slides(source: Deck, target: DeckFile, slides: Sequence[str]) -> None:
     _show_all(target, next(parts_of(target.relations(source.part), "presProps"), None))
     for part in target.reachable() - set(gone):
         _redirect_links(target, part, gone, slides)
-    target.leave_out(before - target.reachable())
 
 
 def _show_all(target: DeckFile, settings: str | None) -> None:
