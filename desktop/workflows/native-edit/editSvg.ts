@@ -28,7 +28,7 @@ export const editSvg = (svg: string, { replacements, tableEdits, chartEdits }: E
     return carrier
   }
   for (const { slotId, text } of replacements) {
-    replaceVisibleText(find("text", slotId, "Text slot cannot be edited"), printable(text))
+    replaceVisibleText(find("text", slotId, "Text slot cannot be edited"), text)
   }
   for (const { tableId, cells } of tableEdits) {
     const complaint = "Table cell cannot be edited"
@@ -43,11 +43,11 @@ export const editSvg = (svg: string, { replacements, tableEdits, chartEdits }: E
   return svgText(document)
 }
 
-/** Models write signs that no office file may hold. */
+/** Documents end their lines in many ways, and models write signs that no office file may hold. */
 const printable = (text: string): string =>
   text
     .toWellFormed()
-    .replaceAll(/\r\n?|\v/g, "\n")
+    .replaceAll(/\r\n?|[\v\u2028\u2029]/g, "\n")
     // oxlint-disable-next-line no-control-regex
     .replaceAll(/[\u0000-\u0008\u000e-\u001f\f\ufffe\uffff]/g, "")
 
@@ -59,7 +59,7 @@ const replaceVisibleText = (carrier: Element, text: string) => {
   const nodes = textNodesOf(carrier)
   if (nodes.length === 0) throw new Error(`Text slot has no visible text: ${identityOf(carrier)}`)
   if (text === visibleTextOf(carrier)) return
-  const lines = text.split("\n")
+  const lines = printable(text).split("\n")
   for (const [index, node] of nodes.entries()) {
     const isLast = index === nodes.length - 1
     node.nodeValue = isLast ? lines.slice(index).join("\n") : (lines[index] ?? "")
