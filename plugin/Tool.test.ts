@@ -1,0 +1,30 @@
+import { expect, it } from "vitest"
+import * as z from "zod"
+import { answer, defineTool, type ToolContext } from "./Tool.ts"
+
+const { execute } = defineTool({
+  description: "",
+  args: z.strictObject({
+    pageNumber: z.int(),
+    title: z.string(),
+    notes: z.string().optional(),
+    texts: z.array(z.strictObject({ size: z.number() })),
+  }),
+  run: async (args) => answer("", args),
+})
+
+const read = async (input: unknown) => JSON.parse((await execute(input, {} as ToolContext)).output)
+
+const meant = { pageNumber: 1, title: "2026", texts: [{ size: 12.5 }] }
+
+it.each([
+  ["numbers as texts", { ...meant, pageNumber: "1", texts: [{ size: "12.5" }] }],
+  ["a list as a text", { ...meant, texts: JSON.stringify([{ size: "12.5" }]) }],
+  ["all of it as a text", JSON.stringify(meant)],
+  ["null for what isn't there", { ...meant, notes: null }],
+])("a tool understands a model that writes %s", async (_, input) => expect(await read(input)).toEqual(meant))
+
+it("a model learns what no tool understands", async () => {
+  await expect(read({ ...meant, pageNumber: "one" })).rejects.toThrow("Invalid arguments: pageNumber: ")
+  await expect(read("{")).rejects.toThrow("Invalid arguments: ")
+})
