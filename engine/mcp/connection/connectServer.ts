@@ -91,7 +91,11 @@ export const connectServer = Effect.fn("MCP.create")(function* (
     return yield* connectRemote(streaming(), remote, directory).pipe(
       Effect.catchIf(
         ({ cause }) => !(cause instanceof LoginNeeded),
-        () => connectRemote(older(), remote, directory),
+        ({ message: error }) =>
+          Effect.andThen(
+            Effect.logInfo("MCP server is tried in the older way", { key: name, error }),
+            connectRemote(older(), remote, directory),
+          ),
       ),
     )
   })

@@ -2,14 +2,10 @@
 import { Effect } from "effect"
 import * as HttpServerResponse from "effect/http/HttpServerResponse"
 import * as HttpApiMiddleware from "effect/http-api/HttpApiMiddleware"
+import { shortReason } from "../../foundation/error/shortReason.ts"
 import { InvalidRequestError } from "./apiErrors.ts"
 
-export const REASON_LIMIT = 1024
-
-export const truncateReason = (reason: string): string => {
-  const more = reason.length - REASON_LIMIT
-  return more > 0 ? `${reason.slice(0, REASON_LIMIT)}... (${more} more chars)` : reason
-}
+const REASON_LIMIT = 1024
 
 /** What the older routes answer to a request that its sender has to change. */
 export const badRequest = (message: string, kind: string) =>
@@ -23,9 +19,10 @@ export class SchemaErrorMiddleware extends HttpApiMiddleware.Service<SchemaError
 export const schemaErrorLayer = HttpApiMiddleware.layerSchemaErrorTransform(
   SchemaErrorMiddleware,
   Effect.fnUntraced(function* ({ kind, cause }, { group }) {
-    const message = truncateReason(cause.message)
+    const isNewer = group.identifier.startsWith("server.")
+    const message = shortReason(cause.message, REASON_LIMIT, isNewer ? "..." : "…")
     yield* Effect.logWarning("schema rejection", { kind, reason: message })
-    if (group.identifier.startsWith("server.")) return yield* new InvalidRequestError({ message, kind })
+    if (isNewer) return yield* new InvalidRequestError({ message, kind })
     return badRequest(message, kind)
   }),
 )
