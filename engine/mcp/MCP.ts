@@ -190,7 +190,7 @@ export const layer = Layer.effect(
         ),
       ),
       callTool: Effect.fn("MCP.callTool")(({ server, def }, args, abort) =>
-        request(server, (client, timeout) => McpCatalog.callTool(client, def.name, args, { timeout, abort })),
+        request(server, (client, timeout) => McpCatalog.callTool(client, def, args, { timeout, abort })),
       ),
       prompts: Effect.fn("MCP.prompts")(() =>
         gather((server) => McpCatalog.fetch(server, request(server, McpCatalog.prompts), "prompts")),

@@ -1,6 +1,7 @@
 /** The arguments of a plugin's tool: schemas of zod, or pieces of JSON Schema. */
 import { type JsonSchema, Predicate, Schema } from "effect"
 import { z } from "zod"
+import { plainArguments } from "../../llm/toolSchema/plainArguments.ts"
 
 type Arguments = Readonly<Record<string, unknown>>
 
@@ -38,22 +39,11 @@ const descriptionsIn = (root: z.ZodType) => {
   return descriptions
 }
 
-/** Older schemas say by a flag that a limit itself is excluded, which providers refuse. */
-const withoutFlags = (value: unknown): unknown => {
-  if (Array.isArray(value)) return value.map(withoutFlags)
-  if (!Predicate.isObject(value)) return value
-  const members = Object.entries(value).filter(
-    ([name, member]) => !(/^exclusiveM(ax|in)imum$/.test(name) && typeof member === "boolean"),
-  )
-  return Object.fromEntries(members.map(([name, member]) => [name, withoutFlags(member)]))
-}
-
 const fromZod = (args: Readonly<Record<string, z.ZodType>>): PluginSchema => {
   const whole = z.object(args)
-  const jsonSchema = withoutFlags(
+  const jsonSchema = plainArguments(
     z.toJSONSchema(whole, { io: "input", target: "draft-7", metadata: descriptionsIn(whole) }),
   )
-  if (!Predicate.isObject(jsonSchema)) throw new Error("the plugin tool's schema produced a non-object JSON Schema")
   const fits = (value: unknown) => whole.safeParse(value).success
   return { parameters: Schema.Unknown.check(Schema.makeFilter(fits)), jsonSchema }
 }
@@ -64,7 +54,7 @@ const fromFragments = (args: Arguments): PluginSchema => {
   const properties = Object.fromEntries(Object.entries(args).filter(([, value]) => isJsonSchema(value)))
   return {
     parameters: Schema.Unknown,
-    jsonSchema: { type: "object", properties, required: Object.keys(properties) },
+    jsonSchema: plainArguments({ properties, required: Object.keys(properties) }),
   }
 }
 
