@@ -49,6 +49,7 @@ export const beginLogin = Effect.fnUntraced(function* ({ name, entry, directory,
   const transport = new StreamableHTTPClientTransport(url, {
     fetch: loginFetch(fetchFor(url, entry.headers), entry.timeout),
     authProvider: provider,
+    skipIssuerMetadataValidation: true,
   })
   const result = yield* Effect.result(connectRemote(transport, entry, directory))
   if (Result.isSuccess(result)) {

@@ -50,6 +50,7 @@ export const renewingLogin = ({ provider, serverUrl, locks, fetch, timeout }: Op
     const outcome = await auth(provider, {
       serverUrl,
       fetchFn: loginFetch(fetch, timeout),
+      skipIssuerMetadataValidation: true,
       ...(metadata && { resourceMetadataUrl: metadata }),
       ...(scope !== undefined && { scope }),
     }).catch((error: unknown) => {
