@@ -1,6 +1,8 @@
+import { Schema } from "effect"
 import { expect, it } from "vitest"
 import { readFileSync } from "node:fs"
 import type { OpenApiDocument } from "./Components.ts"
+import { EventRecord, GlobalEventRecord } from "./eventSchemas.ts"
 import { openapi } from "./PublicApi.ts"
 import { clientSource } from "./scripts/clientSource.ts"
 import { type DescribedRequest, describedRequests, type Document, oddRequests } from "./testing/describedRequests.ts"
@@ -52,6 +54,18 @@ it("odd values are refused or taken, and break nothing", async () => {
   }
   expect([...broken]).toEqual([])
 }, 120_000)
+
+it("the streams of events begin as the document says", async () => {
+  await using engine = await openServer()
+  for (const [path, schema] of [
+    ["/event", EventRecord],
+    ["/global/event", GlobalEventRecord],
+  ] as const) {
+    const { body } = await fetch(engine.baseUrl + path)
+    const { value } = await body!.pipeThrough(new TextDecoderStream()).getReader().read()
+    expect(Schema.is(schema)(JSON.parse(/^data: (.*)\n/.exec(`${value}`)![1]!))).toBe(true)
+  }
+})
 
 it("the client is the one that the document gives", () => {
   const written = readFileSync(new URL("../../client/operations.ts", import.meta.url), "utf8")

@@ -30,7 +30,8 @@ const sync = ({ type, durable, data }: Event.DurableDefinition) =>
   }).annotate({ identifier: `SyncEvent.${type}` })
 
 export const GlobalEventRecord = Struct({
-  directory: String,
+  /** Nothing where it happened to the stream itself. */
+  directory: optional(String),
   project: optional(String),
   workspace: optional(String),
   payload: Union([...records, ...[...Latest.values()].filter(Event.isDurable).map(sync)]),
