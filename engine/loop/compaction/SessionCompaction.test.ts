@@ -56,6 +56,16 @@ layer(loopServices([weather, report]), { excludeTestServices: true })("a convers
     }),
   )
 
+  it.effect("goes on after a text that no summary can make short enough", () =>
+    Effect.gen(function* () {
+      const { ask } = yield* openAgent(echo, { server: { context: 50_000 } })
+      yield* ask("Wish 1")
+      const refused = yield* ask("word ".repeat(60_000))
+      assert.nestedPropertyVal(refused, "info.error.name", "ContextOverflowError")
+      assert.strictEqual(textOf(yield* ask("Wish 2")), "Answer to Wish 2")
+    }),
+  )
+
   it.effect("keeps the conditions of the prompt that is being answered", () =>
     Effect.gen(function* () {
       const { model, ask, messages } = yield* openAgent(echo)

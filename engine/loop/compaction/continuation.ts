@@ -1,6 +1,7 @@
 /** What the user's side says after a summary, so that the conversation goes on by itself. */
 import { PartID } from "../../foundation/identifier/PartID.ts"
 import { MessageID } from "../../foundation/identifier/MessageID.ts"
+import { named } from "../../session/message/attachedText.ts"
 import { isMedia } from "../../session/message/attachmentType.ts"
 import type { User, WithParts } from "../../session/record/Message.ts"
 import type { Part, TextPart } from "../../session/record/Part.ts"
@@ -30,7 +31,7 @@ export const replayed = ({ info, parts }: UserWithParts, wasRefused: boolean, cr
   const place = () => ({ id: PartID.ascending(), sessionID: message.sessionID, messageID: message.id })
   const copy = (part: Part): Part =>
     wasRefused && part.type === "file" && isMedia(part.mime)
-      ? { ...place(), type: "text", text: `[Attached ${part.mime}: ${part.filename ?? "file"}]` }
+      ? { ...place(), type: "text", text: named(part.mime, part.filename) }
       : { ...part, ...place() }
   return { info: message, parts: parts.filter(({ type }) => type !== "compaction").map(copy) }
 }

@@ -1,5 +1,6 @@
 /** A conversation as one text, for whoever sums it up. */
 import type { ToolContent } from "../../llm/ToolOutput.ts"
+import { named } from "../../session/message/attachedText.ts"
 import * as SessionMessage from "../../session/next/SessionMessage.ts"
 
 const MAX_OUTPUT = 2000
@@ -27,7 +28,7 @@ const itemLines = (item: SessionMessage.AssistantContent): ReadonlyArray<string>
 
 /** Files that are texts were part of what the user said. */
 const fileLine = ({ mime, name, uri }: NonNullable<SessionMessage.User["files"]>[number]) =>
-  `[Attached ${mime}: ${name ?? uri.slice(0, 100)}]`
+  named(mime, name ?? uri.slice(0, 100))
 
 /** Nothing for what models needn't know of. */
 export const serialize = (message: SessionMessage.Message): string =>
