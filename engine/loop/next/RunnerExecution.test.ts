@@ -57,7 +57,7 @@ layer(engineServices([V2Session.node, EventV2.node, ApplicationTools.node, Sessi
             { npm, options, models: { m: { options: { temperature: 0.3 } } } },
           ]),
         )
-        const config = { provider, agent: { build: { top_p: 0.5 } } }
+        const config = { provider, agent: { build: { top_p: 0.5, reasoningEffort: "high" } } }
         const { root } = yield* openFolder({ "tessaret.json": JSON.stringify(config), "AGENTS.md": "Be kind" })
         const location = { directory: AbsolutePath.make(root) }
         for (const index of packages.keys()) {
@@ -73,6 +73,8 @@ layer(engineServices([V2Session.node, EventV2.node, ApplicationTools.node, Sessi
           assert.include(JSON.stringify(body), "Be kind")
           assert.deepInclude(body, { temperature: 0.3, top_p: 0.5 })
         }
+        assert.deepInclude(model.requests[0]!.body, { reasoning_effort: "high" })
+        assert.deepInclude(model.requests[1]!.body, { reasoning: { effort: "high" } })
       }),
     )
 

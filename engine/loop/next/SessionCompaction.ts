@@ -106,10 +106,9 @@ export const make = ({
 }) => {
   const { auto, buffer, keep } = settingsOf(config)
 
-  const roomOf = ({ model, request }: Input) => {
-    const limits = model.route.defaults.limits
-    const [context, output] = [limits?.context ?? 0, limits?.output ?? 0]
-    return { context, output: request.generation?.maxTokens ?? output }
+  const roomOf = ({ model }: Input) => {
+    const { limits, generation } = model.route.defaults
+    return { context: limits?.context ?? 0, output: generation?.maxTokens ?? limits?.output ?? 0 }
   }
 
   /** Nothing when the model fails or says nothing. */
