@@ -20,6 +20,7 @@ import type * as LLMNativeRuntime from "../../provider/native/LLMNativeRuntime.t
 import * as Provider from "../../provider/Provider.ts"
 import * as ProviderTransform from "../../provider/transform/ProviderTransform.ts"
 import * as LLMRequestPrep from "./LLMRequestPrep.ts"
+import { recorded } from "./recorded.ts"
 import { INVALID_TOOL, repairToolCall } from "./repairToolCall.ts"
 import type { StreamInput } from "./StreamInput.ts"
 import { directWorkflow, isWorkflowModel } from "./workflowModel.ts"
@@ -165,6 +166,7 @@ export const layer = Layer.effect(
         ...(topK !== undefined && { topK }),
         ...(maxOutputTokens !== undefined && { maxOutputTokens }),
         runtimeContext: { userId: settings.username ?? "unknown", sessionId: sessionID },
+        // For integrations that plugins have registered with the SDK.
         telemetry: {
           isEnabled: settings.experimental?.openTelemetry === true,
           functionId: "session.llm",
@@ -175,7 +177,13 @@ export const layer = Layer.effect(
     })
 
     const stream: Interface["stream"] = (input) =>
-      Stream.unwrap(Effect.flatMap(callSignal, (abort) => run(input, abort)))
+      Stream.unwrap(
+        Effect.gen(function* () {
+          const answer = yield* run(input, yield* callSignal)
+          const { experimental, username = "unknown" } = yield* config.get()
+          return experimental?.openTelemetry ? recorded(answer, input, username) : answer
+        }),
+      )
 
     return Service.of({ stream })
   }),
