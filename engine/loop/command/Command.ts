@@ -12,6 +12,7 @@ import { optionalOmitted } from "../../foundation/event/optionalOmitted.ts"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import type { InstanceContext } from "../../foundation/instance/InstanceRef.ts"
 import * as InstanceState from "../../foundation/instance/InstanceState.ts"
+import { projectRoot } from "../../foundation/instance/projectRoot.ts"
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
 import { serviceUse } from "../../foundation/service/serviceUse.ts"
 import * as MCP from "../../mcp/MCP.ts"
@@ -54,11 +55,10 @@ export interface Interface {
 
 export class Service extends Context.Service<Service, Interface>()("@tessaret/Command") {}
 
-/** Outside any repository, the directory itself is the project. */
-const builtIn = ({ project, worktree, directory }: InstanceContext): ReadonlyArray<Command> => {
+const builtIn = (instance: InstanceContext): ReadonlyArray<Command> => {
   const templateOf = (prompt: string) => ({
     source: "command" as const,
-    template: Effect.succeed(prompt.replace("${path}", () => (project.vcs ? worktree : directory))),
+    template: Effect.succeed(prompt.replace("${path}", () => projectRoot(instance))),
     isOwn: false,
     hints: hints(prompt),
   })

@@ -8,13 +8,11 @@ import * as Global from "../../foundation/environment/Global.ts"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import type { InstanceContext } from "../../foundation/instance/InstanceRef.ts"
 import * as InstanceState from "../../foundation/instance/InstanceState.ts"
+import { projectRoot } from "../../foundation/instance/projectRoot.ts"
 import type { PartInput } from "../PromptInput.ts"
 
-/** Outside any repository, the directory itself is the project. */
-const placeOf = (reference: string, { directory, worktree, project }: InstanceContext) =>
-  reference.startsWith("~/")
-    ? join(Global.Path.home, reference.slice(2))
-    : resolve(project.vcs ? worktree : directory, reference)
+const placeOf = (reference: string, instance: InstanceContext) =>
+  reference.startsWith("~/") ? join(Global.Path.home, reference.slice(2)) : resolve(projectRoot(instance), reference)
 
 export const templateParts = Effect.gen(function* () {
   const agents = yield* Agent.Service
