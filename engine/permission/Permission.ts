@@ -6,11 +6,12 @@
 import { Context, Deferred, Effect, Layer } from "effect"
 import * as EventV2Bridge from "../foundation/event/EventV2Bridge.ts"
 import * as InstanceState from "../foundation/instance/InstanceState.ts"
+import { projectRoot } from "../foundation/instance/projectRoot.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import { serviceUse } from "../foundation/service/serviceUse.ts"
 import { CorrectedError, DeniedError, NotFoundError, RejectedError } from "./permissionErrors.ts"
 import * as PermissionRequest from "./PermissionRequest.ts"
-import { evaluate, type Rule } from "./PermissionRule.ts"
+import { evaluate, evaluateIn, type Rule } from "./PermissionRule.ts"
 import * as Wildcard from "../foundation/Wildcard.ts"
 
 export * from "./permissionErrors.ts"
@@ -66,7 +67,8 @@ export const layer = Layer.effect(
       { permission, ruleset }: PermissionRequest.AskInput,
       pattern: string,
     ) {
-      const rule = evaluate(permission, pattern, ruleset)
+      const root = projectRoot(yield* InstanceState.context)
+      const rule = evaluateIn(root, permission, pattern, ruleset)
       yield* Effect.logInfo("evaluated", { permission, pattern, rule })
       if (rule.action === "deny") {
         return yield* new DeniedError({

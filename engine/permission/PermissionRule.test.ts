@@ -11,19 +11,34 @@ describe("permission rules", () => {
     ["make exceptions", secrets, "read", "a.env", "ask"],
     ["make exceptions from exceptions", secrets, "read", "a.env.example", "allow"],
     ["speak of one permission", secrets, "edit", "a.env", "allow"],
+    [
+      "forbid what has a number for a name",
+      fromConfig({ skill: { "*": "allow", 404: "deny" } }),
+      "skill",
+      "404",
+      "deny",
+    ],
     ["give way to later ones", merge(secrets, fromConfig({ "*": "deny" })), "read", "a.txt", "deny"],
   ])("%s", (_, rules, permission, pattern, expected) => {
     assert.strictEqual(evaluate(permission, pattern, rules).action, expected)
   })
 
   it("keep the order of the configuration, with the user's home in their patterns", () => {
-    const home = { "~": "deny", "~/notes/*": "allow", "$HOME/a": "ask", "/~/b": "ask", "~c": "ask" } as const
+    const home = {
+      "~": "deny",
+      "~/notes/*": "allow",
+      "~\\b": "ask",
+      "$HOME/a": "ask",
+      "/~/b": "ask",
+      "~c": "ask",
+    } as const
     assert.deepStrictEqual(
       fromConfig({ bash: "deny", edit: home }).map(({ permission, pattern, action }) => [permission, pattern, action]),
       [
         ["bash", "*", "deny"],
         ["edit", homedir(), "deny"],
         ["edit", `${homedir()}/notes/*`, "allow"],
+        ["edit", `${homedir()}\\b`, "ask"],
         ["edit", `${homedir()}/a`, "ask"],
         ["edit", "/~/b", "ask"],
         ["edit", "~c", "ask"],

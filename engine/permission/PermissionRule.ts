@@ -1,7 +1,10 @@
 /** What an agent may do. Of all rules that match, the last one decides, so their order has a meaning. */
 import { Schema } from "effect"
+import { inOrder } from "../config/document/ConfigPermissionV1.ts"
 import * as Global from "../foundation/environment/Global.ts"
+import { inHome } from "../foundation/pathNamed.ts"
 import * as Wildcard from "../foundation/Wildcard.ts"
+import { matcherOf } from "./ruledFiles.ts"
 
 export const Action = Schema.Literals(["allow", "deny", "ask"]).annotate({ identifier: "PermissionAction" })
 export type Action = typeof Action.Type
@@ -21,27 +24,35 @@ export type Ruleset = typeof Ruleset.Type
 /** How the configuration writes rules: a permission with an action, or with an action for each pattern. */
 type Written = Readonly<Record<string, Action | Readonly<Record<string, Action>>>>
 
-/** `~/notes` and `$HOME/notes` lie in the user's home directory. */
-const inHome = (pattern: string): string => {
-  if (pattern === "~" || pattern.startsWith("~/")) return Global.Path.home + pattern.slice(1)
-  return pattern.startsWith("$HOME") ? Global.Path.home + pattern.slice("$HOME".length) : pattern
-}
+/** `$HOME/notes` is `~/notes`. */
+const placed = (pattern: string): string =>
+  pattern.startsWith("$HOME") ? Global.Path.home + pattern.slice("$HOME".length) : inHome(pattern)
 
 export const fromConfig = (config: Written): Ruleset =>
-  Object.entries(config).flatMap(([permission, rule]) =>
+  inOrder(config).flatMap(([permission, rule]) =>
     typeof rule === "string"
       ? [{ permission, pattern: "*", action: rule }]
-      : Object.entries(rule).map(([pattern, action]) => ({ permission, pattern: inHome(pattern), action })),
+      : inOrder(rule).map(([pattern, action]) => ({ permission, pattern: placed(pattern), action })),
   )
 
 /** Later rulesets decide over earlier ones. */
 export const merge = (...rulesets: ReadonlyArray<Ruleset>): Ruleset => rulesets.flat()
 
-/** The rule that decides. What no rule speaks of is asked. */
+/** What no rule speaks of is asked. */
+const lastOf = (ruleset: Ruleset, permission: string, isMeant: (pattern: string) => boolean): Rule =>
+  ruleset.findLast((rule) => Wildcard.match(permission, rule.permission) && isMeant(rule.pattern)) ?? {
+    permission,
+    pattern: "*",
+    action: "ask",
+  }
+
+/** The rule that decides. */
 export const evaluate = (permission: string, pattern: string, ...rulesets: ReadonlyArray<Ruleset>): Rule =>
-  merge(...rulesets).findLast(
-    (rule) => Wildcard.match(permission, rule.permission) && Wildcard.match(pattern, rule.pattern),
-  ) ?? { permission, pattern: "*", action: "ask" }
+  lastOf(merge(...rulesets), permission, (written) => Wildcard.match(pattern, written))
+
+/** The same in a project that begins at this root, where rules may name a file by its whole path, too. */
+export const evaluateIn = (root: string, permission: string, pattern: string, ruleset: Ruleset): Rule =>
+  lastOf(ruleset, permission, matcherOf(permission, pattern, root))
 
 /** Tools that share a permission. Every other one has its own, of the same name. */
 const sharedPermissions: Readonly<Record<string, string>> = {

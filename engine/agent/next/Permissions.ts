@@ -19,7 +19,7 @@ import {
   CorrectedError,
   DeclinedError,
   type Effect as Verdict,
-  evaluate,
+  evaluateIn,
   ID,
   missingAgentPermissions,
   NotFoundError,
@@ -106,7 +106,7 @@ export const layer = Layer.effect(
     ) =>
       verdictOf(
         resources.map((resource) => {
-          const { effect } = evaluate(action, resource, rules)
+          const { effect } = evaluateIn(location.directory, action, resource, rules)
           return effect === "ask" && isSaved(saved, action, resource) ? "allow" : effect
         }),
       )

@@ -31,6 +31,18 @@ export const Rules = Schema.StructWithRest(Schema.Struct({}), [
 ]) as unknown as Schema.$Record<Schema.String, typeof Rule>
 export type Rules = typeof Rules.Type
 
+const isNumber = (name: string) => /^\d+$/.test(name)
+
+/**
+ * The rules of an object in their order. JavaScript puts names that are numbers first, wherever they were written: what is
+ * forbidden there would be allowed by a later "*", so it comes last.
+ */
+export const inOrder = <A>(rules: Readonly<Record<string, A>>): ReadonlyArray<readonly [name: string, rule: A]> => {
+  const entries = Object.entries(rules)
+  const isDisplaced = ([name, rule]: readonly [string, A]) => isNumber(name) && rule === "deny"
+  return [...entries.filter((entry) => !isDisplaced(entry)), ...entries.filter(isDisplaced)]
+}
+
 /** An action alone stands for a rule about everything. */
 export const Info = Schema.Union([Action, Rules])
   .annotate({ identifier: "PermissionConfig" })

@@ -35,6 +35,11 @@ it.each<[string, object, object]>([
       ],
     },
   ],
+  [
+    "what has a number for a name stays forbidden",
+    { permission: { skill: { "*": "allow", 404: "deny" } } },
+    { permissions: [rule("skill", "*", "allow"), rule("skill", "404", "deny")] },
+  ],
   ["one word is a rule about everything", { permission: "ask" }, { permissions: [rule("*", "*", "ask")] }],
   ["autoshare", { autoshare: true }, { share: "auto" }],
   ["autoshare, and what came after it", { autoshare: true, share: "manual" }, { share: "manual" }],

@@ -2,7 +2,7 @@
 import { Predicate } from "effect"
 import type * as ConfigAgentV1 from "../document/ConfigAgentV1.ts"
 import type * as ConfigMCPV1 from "../document/ConfigMCPV1.ts"
-import type * as ConfigPermissionV1 from "../document/ConfigPermissionV1.ts"
+import { inOrder, type Rules } from "../document/ConfigPermissionV1.ts"
 import type * as ConfigPolicy from "../document/ConfigPolicy.ts"
 import type * as ConfigProviderV1 from "../document/ConfigProviderV1.ts"
 import type * as ConfigV1 from "../document/ConfigV1.ts"
@@ -37,11 +37,11 @@ const rulesOfTools = (tools: Readonly<Record<string, boolean>> = {}): ReadonlyAr
     effect: on ? "allow" : "deny",
   }))
 
-const rulesOf = (permission: ConfigPermissionV1.Rules = {}): ReadonlyArray<Rule> =>
-  Object.entries(permission).flatMap(([action, rule]) =>
+const rulesOf = (permission: Rules = {}): ReadonlyArray<Rule> =>
+  inOrder(permission).flatMap(([action, rule]) =>
     typeof rule === "string"
       ? [{ action, resource: "*", effect: rule }]
-      : Object.entries(rule ?? {}).map(([resource, effect]) => ({ action, resource, effect })),
+      : inOrder(rule ?? {}).map(([resource, effect]) => ({ action, resource, effect })),
   )
 
 export const migrateAgent = (agent: ConfigAgentV1.Info): Members => {

@@ -13,6 +13,7 @@ it.each([
   ["{a,b/{c,d}}/{1..3}", ["a/1", "b/d/3"], ["b/1", "a/4"]],
   ["\\*.{x}", ["*.{x}"], ["a.x"]],
   ["🙂?", ["🙂🙂"], ["🙂"]],
+  ["Über 1*", ["U\u0308ber\u202f1.png"], ["Uber 1.png"]],
 ])("%s means %j and not %j", (glob, wanted, others) => {
   assert.deepStrictEqual([...wanted, ...others].filter(globMatcher(glob)), wanted)
 })

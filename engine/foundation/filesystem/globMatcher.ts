@@ -5,6 +5,8 @@
  *
  * No pattern takes long: only the last star is ever tried again, and the last `**`.
  */
+import { lookOf } from "./lookOf.ts"
+
 interface Options {
   /** Lets wildcards match names that begin with a dot. */
   readonly dot?: boolean
@@ -178,7 +180,7 @@ const matchesPath = (path: ReadonlyArray<ReadonlyArray<string>>, names: Readonly
 
 /** Paths have forward slashes, on Windows also others. `folder/**` matches the folder too. */
 export const globMatcher = (glob: string, { dot = false }: Options = {}): ((path: string) => boolean) => {
-  const alternatives = alternativesOf(glob).map((text) =>
+  const alternatives = alternativesOf(lookOf(glob)).map((text) =>
     text
       .replace(/^(?:\.\/)+/, "")
       .split("/")
@@ -186,7 +188,7 @@ export const globMatcher = (glob: string, { dot = false }: Options = {}): ((path
   )
   return (path) => {
     const written = process.platform === "win32" ? path.replaceAll("\\", "/") : path
-    const names = written
+    const names = lookOf(written)
       .replace(/^(?:\.\/)+/, "")
       .split("/")
       .map((name) => Array.from(name))

@@ -8,6 +8,7 @@ import * as Identifier from "../../foundation/identifier/Identifier.ts"
 import { identifierSchema } from "../../foundation/identifier/identifierSchema.ts"
 import { SessionID } from "../../foundation/identifier/SessionID.ts"
 import * as Wildcard from "../../foundation/Wildcard.ts"
+import { matcherOf } from "../ruledFiles.ts"
 
 export { Rule, Ruleset, Verdict as Effect } from "../../config/next/document/ConfigPermission.ts"
 
@@ -93,10 +94,18 @@ export const Definitions = Event.inventory(Asked, Replied)
 /** Later rulesets decide over earlier ones. */
 export const merge = (...rulesets: ReadonlyArray<Ruleset>): Ruleset => rulesets.flat()
 
-/** The rule that decides. What no rule speaks of is asked. */
-export const evaluate = (action: string, resource: string, rules: Ruleset): Rule =>
-  rules.findLast((rule) => Wildcard.match(action, rule.action) && Wildcard.match(resource, rule.resource)) ?? {
+/** What no rule speaks of is asked. */
+const lastOf = (rules: Ruleset, action: string, isMeant: (resource: string) => boolean): Rule =>
+  rules.findLast((rule) => Wildcard.match(action, rule.action) && isMeant(rule.resource)) ?? {
     action,
     resource: "*",
     effect: "ask",
   }
+
+/** The rule that decides. */
+export const evaluate = (action: string, resource: string, rules: Ruleset): Rule =>
+  lastOf(rules, action, (written) => Wildcard.match(resource, written))
+
+/** The same at a location with this directory, where rules may name a file by its whole path, too. */
+export const evaluateIn = (directory: string, action: string, resource: string, rules: Ruleset): Rule =>
+  lastOf(rules, action, matcherOf(action, resource, directory))

@@ -22,7 +22,7 @@ import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import { ancestors } from "../../foundation/filesystem/paths.ts"
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
 import * as Format from "../../lsp/Format.ts"
-import { followLinks } from "../followLinks.ts"
+import { followLinks } from "../../foundation/filesystem/followLinks.ts"
 import { Refusal } from "../Refusal.ts"
 import { statIfPresent } from "../statIfPresent.ts"
 

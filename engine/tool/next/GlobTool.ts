@@ -1,9 +1,10 @@
-import { join, relative, resolve } from "node:path"
+import { join, relative } from "node:path"
 import { Effect, Schema } from "effect"
 import { Entry } from "../../file/FileSystemMatch.ts"
 import * as Ripgrep from "../../file/ripgrep/Ripgrep.ts"
 import * as Location from "../../foundation/event/Location.ts"
 import { optionalOmitted } from "../../foundation/event/optionalOmitted.ts"
+import { pathNamed } from "../../foundation/pathNamed.ts"
 import { makeLocationNode } from "../../foundation/service/Node.ts"
 import { PositiveInt } from "../../foundation/wholeNumbers.ts"
 import { listFiles } from "../GlobTool.ts"
@@ -43,7 +44,7 @@ const make = Effect.gen(function* () {
         yield* access.ask(context, { action: name, resources: [pattern], save: ["*"], metadata })
         const { canonical: cwd } = yield* access.locate(context, path ?? ".")
         const found = yield* ripgrep.glob({ cwd, pattern, limit: Math.min(limit, MAX_RESULTS) })
-        const searched = resolve(directory, path ?? ".")
+        const searched = pathNamed(directory, path ?? ".")
         return found.map((entry) => ({ ...entry, path: relative(directory, join(searched, entry.path)) }))
       },
       (work, { pattern }) => ToolAccess.orFail(work, `Unable to find files matching ${pattern}`),

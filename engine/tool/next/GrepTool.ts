@@ -1,4 +1,4 @@
-import { basename, dirname, join, posix, relative, resolve } from "node:path"
+import { basename, dirname, join, posix, relative } from "node:path"
 import { Effect, Schema } from "effect"
 import * as Permissions from "../../agent/next/Permissions.ts"
 import { Match } from "../../file/FileSystemMatch.ts"
@@ -7,6 +7,7 @@ import * as Ripgrep from "../../file/ripgrep/Ripgrep.ts"
 import * as Location from "../../foundation/event/Location.ts"
 import { optionalOmitted } from "../../foundation/event/optionalOmitted.ts"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
+import { pathNamed } from "../../foundation/pathNamed.ts"
 import { makeLocationNode } from "../../foundation/service/Node.ts"
 import { PositiveInt } from "../../foundation/wholeNumbers.ts"
 import { listMatches } from "../GrepTool.ts"
@@ -57,7 +58,8 @@ const make = Effect.gen(function* () {
         const metadata = { root: ".", path, include, limit }
         yield* access.ask(context, { action: name, resources: [pattern], save: ["*"], metadata })
         const target = yield* access.locate(context, path ?? ".")
-        const { resource, searched, ...place } = yield* placeOf(target, resolve(directory, path ?? "."))
+        const named = pathNamed(directory, path ?? ".")
+        const { resource, searched, ...place } = yield* placeOf(target, named)
         const canRead = yield* permissions.allows({ ...context, action: "read" })
         const matches = yield* ripgrep.grep({
           ...place,
@@ -66,10 +68,9 @@ const make = Effect.gen(function* () {
           limit: Math.min(limit, MAX_RESULTS),
           accepts: (found) => canRead(posix.join(resource, found)),
         })
-        return matches.map(({ entry, ...match }) => ({
-          ...match,
-          entry: { ...entry, path: relative(directory, join(searched, entry.path)) },
-        }))
+        /** The file may be meant by a link, which has another name. */
+        const pathOf = (found: string) => relative(directory, "file" in place ? named : join(searched, found))
+        return matches.map(({ entry, ...match }) => ({ ...match, entry: { ...entry, path: pathOf(entry.path) } }))
       },
       (work, { pattern }) => ToolAccess.orFail(work, `Unable to grep for ${pattern}`),
     ),

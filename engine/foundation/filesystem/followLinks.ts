@@ -1,6 +1,6 @@
 import { readlinkSync, realpathSync } from "node:fs"
 import { basename, dirname, join, resolve } from "node:path"
-import { isMissing } from "../foundation/filesystem/Filesystem.ts"
+import { isMissing } from "./Filesystem.ts"
 
 const linkAt = (path: string) => {
   try {
