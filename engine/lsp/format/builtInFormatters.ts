@@ -1,4 +1,5 @@
 /** The formatters that the engine knows, in the order in which they run over a file. A new one is a line here. */
+import { isTrustedIn } from "../../config/isTrustedIn.ts"
 import { which } from "../../file/which.ts"
 import * as Filesystem from "../../foundation/filesystem/Filesystem.ts"
 import { output } from "../server/launch.ts"
@@ -16,7 +17,10 @@ const installed =
     return path === undefined ? undefined : [path, ...args, "$FILE"]
   }
 
-const findUp = (name: string, { directory, worktree }: Surroundings) => Filesystem.findUp(name, directory, worktree)
+const findUp = async (name: string, surroundings: Surroundings) => {
+  const found = await Filesystem.findUp(name, surroundings.directory, surroundings.worktree)
+  return found.filter(isTrustedIn(surroundings))
+}
 
 const textOfNearest = async (name: string, surroundings: Surroundings) => {
   const [nearest] = await findUp(name, surroundings)

@@ -1,6 +1,7 @@
 /** Where the project of a file begins, by the files that mark such a place. */
 import { readdir, readFile } from "node:fs/promises"
 import { dirname, relative, sep } from "node:path"
+import { isTrustedIn } from "../../config/isTrustedIn.ts"
 import * as Filesystem from "../../foundation/filesystem/Filesystem.ts"
 import * as Glob from "../../foundation/filesystem/Glob.ts"
 import { ancestors } from "../../foundation/filesystem/paths.ts"
@@ -70,13 +71,15 @@ const readOrNothing = (path: string) => readFile(path, "utf8").catch(() => "")
 
 const nearestCrate = NearestRoot(["Cargo.toml", "Cargo.lock"])
 
-/** The workspace that a crate belongs to, within the working tree. */
+/** The workspace that a crate belongs to, within the working tree. Its server runs the scripts of all crates in there. */
 export const rustRoot: FindRoot = async (file, instance) => {
   const crate = await nearestCrate(file, instance)
   if (crate === undefined) return undefined
+  const isTrusted = isTrustedIn(instance)
   for (const folder of ancestors(crate)) {
     if (folder === dirname(folder) || !folder.startsWith(instance.worktree)) break
-    if ((await readOrNothing(`${folder}${sep}Cargo.toml`)).includes("[workspace]")) return folder
+    const manifest = `${folder}${sep}Cargo.toml`
+    if (isTrusted(manifest) && (await readOrNothing(manifest)).includes("[workspace]")) return folder
   }
   return crate
 }
