@@ -3,7 +3,7 @@ import { Cause, Exit } from "effect"
 import { InvalidError } from "./ConfigErrorV1.ts"
 import * as ConfigParse from "./ConfigParse.ts"
 import * as ConfigCommandV1 from "./document/ConfigCommandV1.ts"
-import { type MarkdownEntry, markdownEntries } from "./markdownEntries.ts"
+import { type MarkdownEntry, markdownEntries, type Tell } from "./markdownEntries.ts"
 
 const decode = ({ file, fields, body }: MarkdownEntry): ConfigCommandV1.Info => {
   const decoded = ConfigParse.decode(ConfigCommandV1.Info, { ...fields, template: body })
@@ -13,7 +13,7 @@ const decode = ({ file, fields, body }: MarkdownEntry): ConfigCommandV1.Info => 
 }
 
 /** An invalid command fails the whole load. */
-export const load = async (directory: string): Promise<Readonly<Record<string, ConfigCommandV1.Info>>> => {
-  const entries = await markdownEntries(directory, ["command/**/*.md", "commands/**/*.md"])
+export const load = async (directory: string, tell: Tell): Promise<Readonly<Record<string, ConfigCommandV1.Info>>> => {
+  const entries = await markdownEntries(directory, ["command/**/*.md", "commands/**/*.md"], tell)
   return Object.fromEntries(entries.map((entry) => [entry.name, decode(entry)]))
 }

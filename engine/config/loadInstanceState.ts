@@ -21,6 +21,8 @@ export interface ConsoleState {
 
 export interface State {
   readonly config: MergedConfig
+  /** What it was merged from. */
+  readonly layers: ReadonlyArray<Layer>
   readonly directories: ReadonlyArray<string>
   /** The installations that the load started, one for each directory. */
   readonly deps: ReadonlyArray<Installation>
@@ -55,6 +57,7 @@ export const loadInstanceState = Effect.fn("Config.loadInstanceState")(function*
   const plugins = (merged.plugin ?? []).map(pluginSpecifier)
   const state: State = {
     config: deriveKeys(merged, yield* surroundingsOf(merged)),
+    layers,
     directories,
     deps: yield* Effect.forEach(directories, (path) => installDependencies(installations, path, plugins)),
     consoleState: consoleStateOf(layers),

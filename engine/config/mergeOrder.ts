@@ -1,5 +1,6 @@
 /** The layers of the configuration and their order. */
 import { Effect } from "effect"
+import { dirname } from "node:path"
 import * as Env from "../foundation/instance/Env.ts"
 import { Flag } from "../foundation/environment/Flag.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
@@ -13,6 +14,7 @@ import * as ConfigPaths from "./ConfigPaths.ts"
 import * as ConfigPlugin from "./ConfigPlugin.ts"
 import type * as ConfigV1 from "./document/ConfigV1.ts"
 import { inlineText, organisationText, preferencesText, tokenVariable } from "./imposedTexts.ts"
+import { type Tell, tellUnreadable } from "./markdownEntries.ts"
 import type { Layer } from "./MergedConfig.ts"
 
 export interface Load {
@@ -46,8 +48,13 @@ const fileOfEnvironment = Effect.fnUntraced(function* ({ servers }: Load) {
 
 const projectFiles = Effect.fnUntraced(function* ({ instance, servers }: Load) {
   if (Flag.TESSARET_DISABLE_PROJECT_CONFIG) return []
-  const paths = yield* Effect.orDie(ConfigPaths.files(name, instance.directory, instance.worktree))
-  return yield* filesAsLayers(paths, servers.env, "local")
+  const { directory, worktree } = instance
+  const paths = yield* Effect.orDie(ConfigPaths.files(name, directory, worktree))
+  const layers = yield* filesAsLayers(paths, servers.env, "local")
+  if (paths.some((path) => dirname(path) === directory)) return layers
+  // A change may be written there, so it has its place among the layers before it exists.
+  const [source] = ConfigPaths.fileInDirectory(directory, name)
+  return [...layers, { source, config: {} }]
 })
 
 /** The global directory's own documents are the global files. */
@@ -57,12 +64,15 @@ const loadDirectory = Effect.fnUntraced(function* (directory: string, env: Varia
   const paths = holdsDocuments(directory) ? ConfigPaths.fileInDirectory(directory, name) : []
   yield* Effect.forEach(paths, (path) => Effect.logDebug(`loading config from ${path}`))
   const documents = yield* filesAsLayers(paths, env)
+  const unreadable = new Map<string, unknown>()
+  const tell: Tell = (path, reason) => void unreadable.set(path, reason)
   const written = yield* Effect.promise(async (): Promise<ReadonlyArray<ConfigV1.Info>> => [
-    { command: await ConfigCommand.load(directory) },
-    { agent: await ConfigAgent.load(directory) },
-    { agent: await ConfigAgent.loadMode(directory) },
+    { command: await ConfigCommand.load(directory, tell) },
+    { agent: await ConfigAgent.load(directory, tell) },
+    { agent: await ConfigAgent.loadMode(directory, tell) },
     { plugin: await ConfigPlugin.load(directory) },
   ])
+  for (const [path, reason] of unreadable) yield* tellUnreadable(path, reason)
   return [...documents, ...written.map((config): Layer => ({ source: directory, config }))]
 })
 

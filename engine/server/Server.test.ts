@@ -195,6 +195,8 @@ it("a changed configuration opens the directory anew", async () => {
   const change = JSON.stringify({ username: "Ada" })
   const changed = await fetch(`${engine.baseUrl}/config`, { method: "PATCH", headers, body: change })
   expect(await changed.text()).toBe(change)
+  const misspelt = await fetch(`${engine.baseUrl}/global/config`, { method: "PATCH", headers, body: `{"modle":"a/b"}` })
+  expect([misspelt.status, await misspelt.text()]).toEqual([400, expect.stringContaining("modle")])
   let last: Heard | undefined
   for await (const event of events) last = event
   expect(last).toMatchObject({ type: "server.instance.disposed", properties: { directory } })

@@ -1,9 +1,10 @@
 /** The agents that the configuration changes or adds, in its documents and in files of their own. */
-import { Effect, Exit, type Types } from "effect"
+import { Cause, Effect, Exit, type Types } from "effect"
 import * as ConfigParse from "../../../config/ConfigParse.ts"
 import * as ConfigAgentV1 from "../../../config/document/ConfigAgentV1.ts"
 import * as ConfigMigrateV1 from "../../../config/next/ConfigMigrateV1.ts"
 import * as ConfigV2 from "../../../config/next/ConfigV2.ts"
+import { tellUnreadable } from "../../../config/markdownEntries.ts"
 import * as ConfigAgentV2 from "../../../config/next/document/ConfigAgentV2.ts"
 import * as Global from "../../../foundation/environment/Global.ts"
 import type * as FSUtil from "../../../foundation/filesystem/FSUtil.ts"
@@ -26,17 +27,22 @@ const decode = ({ name, fields, body }: MarkdownFile): Exit.Exit<ConfigAgentV2.I
     : older
 }
 
-const agentsIn = (files: ReadonlyArray<MarkdownFile>, changes: ConfigAgentV2.Info = {}): ReadonlyArray<Named> =>
-  files.flatMap((file) => {
-    const entry = file.text === "" ? undefined : decode(file)
-    return entry && Exit.isSuccess(entry) ? [[file.name, { ...entry.value, ...changes }]] : []
-  })
+const agentsIn = Effect.fnUntraced(function* (files: ReadonlyArray<MarkdownFile>, changes: ConfigAgentV2.Info = {}) {
+  const agents: Array<Named> = []
+  for (const file of files) {
+    if (file.body === "" && Object.keys(file.fields).length === 0) continue
+    const entry = decode(file)
+    if (Exit.isSuccess(entry)) agents.push([file.name, { ...entry.value, ...changes }])
+    else yield* tellUnreadable(file.path, Cause.squash(entry.cause))
+  }
+  return agents
+})
 
 const namedIn = Effect.fnUntraced(function* (entry: ConfigV2.Entry) {
   if (entry.type === "document") return Object.entries(entry.info.agents ?? {})
   return [
-    ...agentsIn(yield* markdownFiles(entry.path, "{agent,agents}/**/*.md")),
-    ...agentsIn(yield* markdownFiles(entry.path, "{mode,modes}/*.md"), { mode: "primary" }),
+    ...(yield* agentsIn(yield* markdownFiles(entry.path, "{agent,agents}/**/*.md"))),
+    ...(yield* agentsIn(yield* markdownFiles(entry.path, "{mode,modes}/*.md"), { mode: "primary" })),
   ]
 })
 

@@ -8,6 +8,7 @@ import * as InstanceStore from "../../../project/InstanceStore.ts"
 import * as Provider from "../../../provider/Provider.ts"
 import { markInstanceForDisposal } from "../../instance/afterResponse.ts"
 import { InstanceApi } from "../InstanceApi.ts"
+import { assertKnownNames } from "./assertKnownNames.ts"
 
 export const configHandlers = HttpApiBuilder.group(
   InstanceApi,
@@ -20,7 +21,8 @@ export const configHandlers = HttpApiBuilder.group(
 
     return handlers.handleAll({
       get: Effect.fn("ConfigHttpApi.get")(() => config.get()),
-      update: Effect.fn("ConfigHttpApi.update")(function* ({ payload }) {
+      update: Effect.fn("ConfigHttpApi.update")(function* ({ payload, request }) {
+        yield* assertKnownNames(request)
         // The sessions of a directory that is gone can be read, but it must not come back.
         if (!(yield* files.existsSafe(yield* InstanceState.directory))) return yield* new BadRequest()
         yield* config.update(payload)

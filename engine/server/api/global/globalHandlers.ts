@@ -10,6 +10,7 @@ import * as InstanceStore from "../../../project/InstanceStore.ts"
 import { logged } from "../../event/logged.ts"
 import { globalEvents } from "../../event/globalEvents.ts"
 import { disposeAllInstancesAndEmitGlobalDisposed } from "../../instance/disposeAll.ts"
+import { assertKnownNames } from "../config/assertKnownNames.ts"
 import { RootApi } from "../RootApi.ts"
 import { UpgradeInput } from "./GlobalApi.ts"
 
@@ -36,7 +37,8 @@ export const globalHandlers = HttpApiBuilder.group(
           Effect.succeed({ healthy: true as const, version: InstallationVersion }),
         ),
         configGet: Effect.fn("GlobalHttpApi.configGet")(() => config.getGlobal()),
-        configUpdate: Effect.fn("GlobalHttpApi.configUpdate")(function* ({ payload }) {
+        configUpdate: Effect.fn("GlobalHttpApi.configUpdate")(function* ({ payload, request }) {
+          yield* assertKnownNames(request)
           const { info, changed } = yield* config.updateGlobal(payload)
           if (changed) yield* Effect.forkIn(disposeAll(true), scope)
           return info
