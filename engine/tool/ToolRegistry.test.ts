@@ -37,6 +37,7 @@ const hooks: Plugin.Hooks = {
       args: { where: z.string().describe("Which server"), words: Words.optional(), times: z.number().gt(2) },
       execute: async () => undefined,
     },
+    ...({ brief: { execute: async () => "done" }, empty: null, broken: {} } as {}),
   },
   "tool.definition": ({ toolID }, output) => {
     if (toolID === "question") output.parameters = Schema.Struct({ line: Schema.String })
@@ -69,7 +70,7 @@ layer(toolServices([ToolRegistry.node], undefined, [Plugin.node, plugins]))("the
       const ids = yield* inside(ToolRegistry.use.ids())
       assert.strictEqual(ids[0], "invalid")
       assert.includeMembers([...ids], ["question", "todowrite", "skill"])
-      assert.deepStrictEqual(ids.slice(-3), ["github", "github_search", "deploy"])
+      assert.deepStrictEqual(ids.slice(-4), ["github", "github_search", "deploy", "brief"])
     }),
   )
 

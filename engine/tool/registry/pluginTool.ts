@@ -45,8 +45,9 @@ export const fromPlugin = (
   agents: Agent.Interface,
 ): Tool.Def => ({
   id,
-  description,
-  ...pluginSchema(args),
+  // Plugins in plain JavaScript leave out what seems to say nothing.
+  description: description ?? id,
+  ...pluginSchema(args ?? {}),
   execute: (given, context) =>
     Effect.gen(function* () {
       const forPlugin = yield* contextFor(context)
