@@ -1,10 +1,10 @@
-import { cpSync, renameSync } from "node:fs"
-import { join } from "node:path"
+import { cpSync, mkdirSync, renameSync, rmdirSync, rmSync } from "node:fs"
+import { dirname, join } from "node:path"
 import { expect, it } from "vitest"
 import { temporaryFolder } from "../testing/temporaryFolder.ts"
 import { dualWrite, dualWriteRules } from "./dualWrite.ts"
 import { openProductDatabase } from "./openProductDatabase.ts"
-import { projectSnapshotText } from "./projectSnapshotFile.ts"
+import { PROJECT_FILE, projectSnapshotText } from "./projectSnapshotFile.ts"
 import { listProjects } from "./SqliteProjectRepository.ts"
 import { nextState, projectFileText, temporaryStorage } from "./testing/temporaryStorage.ts"
 
@@ -35,3 +35,28 @@ it.each([
     database.close()
   },
 )
+
+it("a project that can't be written keeps nobody from the others, and is written once that is possible", async () => {
+  using elsewhere = temporaryFolder()
+  using storage = temporaryStorage(temporaryFolder())
+  await storage.addProject()
+  const { id } = await storage.addProject()
+  const path = join(elsewhere.path, "data")
+  renameSync(storage.path, path)
+  const open = () => {
+    const database = openProductDatabase(join(path, "database/vantelo.db"))
+    const projects = listProjects(database)
+    database.close()
+    return projects
+  }
+  const file = join(path, "projects", id, PROJECT_FILE)
+  rmSync(file)
+  mkdirSync(file)
+
+  const projects = open()
+  expect(projects.map(({ projectPath }) => dirname(projectPath))).toEqual(Array(2).fill(join(path, "projects")))
+  rmdirSync(file)
+  open()
+  const project = projects.find((each) => each.id === id)!
+  expect(projectFileText(project)).toBe(projectSnapshotText(project))
+})

@@ -4,6 +4,7 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { samePath } from "../files/paths.ts"
 import type { ProductDatabase } from "./ProductDatabase.ts"
 import { writeProjectSnapshotAt } from "./projectSnapshotFile.ts"
+import { noteWrite } from "./recentWrites.ts"
 import { findProject, saveProject } from "./SqliteProjectRepository.ts"
 import { transaction } from "./transaction.ts"
 
@@ -29,7 +30,12 @@ const settleIn = (database: ProductDatabase, id: string, home: string) =>
     const project = findProject(database, id)
     if (!project) return
     const moved: ProjectSnapshot = { ...project, projectPath: home }
+    try {
+      writeProjectSnapshotAt(home, moved)
+    } catch {
+      // Its user must still get to all projects. The next openings try to write it again.
+      noteWrite(database, id)
+    }
     // The row comes last: should this process die before it, the next opening begins again.
-    writeProjectSnapshotAt(home, moved)
     saveProject(database, moved)
   })
