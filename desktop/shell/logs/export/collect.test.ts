@@ -20,6 +20,7 @@ it("files count that tell of the last day and are not too large, wherever they l
   add("too-large.log", { size: MAX_EXPORT_FILE_SIZE + 1 })
   add("small.heapsnapshot", {})
   symlinkSync(folder.path, join(folder.path, "run/round"))
+  symlinkSync("gone", join(folder.path, "run/nowhere"))
   const names = collect(folder.path, "desktop", now).map(({ name }) => name)
   expect(names.toSorted()).toEqual(["desktop/large.log", "desktop/run/recent.log"])
   expect(collect(join(folder.path, "none"), "desktop")).toEqual([])

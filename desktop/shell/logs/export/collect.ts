@@ -26,14 +26,14 @@ export const collect = (root: string, prefix: string, now = Date.now()): readonl
 const isWanted = (path: string, { mtimeMs, size }: Stats, now: number) =>
   mtimeMs >= now - EXPORT_WINDOW && size <= MAX_EXPORT_FILE_SIZE && !path.endsWith(".heapsnapshot")
 
-/** Follows links, but not into a folder that it is in already. */
+/** Follows links, but not into a folder that it is in already. Some lead nowhere, and some files go meanwhile. */
 const filesBelow = (folder: string, ancestors: readonly string[] = []): readonly (readonly [string, Stats])[] => {
   const place = realpathSync(folder)
   if (ancestors.includes(place)) return []
   return readdirSync(folder).flatMap((name) => {
     const path = join(folder, name)
-    const facts = statSync(path)
-    if (facts.isDirectory()) return filesBelow(path, [...ancestors, place])
-    return facts.isFile() ? [[path, facts] as const] : []
+    const facts = statSync(path, { throwIfNoEntry: false })
+    if (facts?.isDirectory()) return filesBelow(path, [...ancestors, place])
+    return facts?.isFile() ? [[path, facts] as const] : []
   })
 }
