@@ -5,9 +5,12 @@ import { systemLanguages } from "../host/system/systemLanguages.ts"
 import { formatDesktopNativeMessage } from "../shell/texts/nativeT.ts"
 import { userDataFolder } from "./identity.ts"
 
+/** SQLite's code when the memory that a database's connections share has no room on the disk. */
+const noSharedMemory = 4874
+
 /** Why a start can fail that its user can mend, by the codes of the system, of SQLite and of the host. */
 const causes = [
-  { codes: ["ENOSPC", "EDQUOT", 13], cause: "full" },
+  { codes: ["ENOSPC", "EDQUOT", 13, noSharedMemory], cause: "full" },
   { codes: ["EACCES", "EPERM", "EROFS", 8], cause: "refused" },
   { codes: ["ENOTDIR", "EEXIST"], cause: "inTheWay" },
   { codes: ["NO_SCREEN"], cause: "noScreen" },
@@ -57,7 +60,9 @@ interface Failure {
 export const explainStartFailure = (error: unknown, language: keyof typeof texts = systemLanguage()): Alert => {
   const { title, ...sentences } = texts[language]
   const failure = (typeof error === "object" && error ? error : { message: String(error) }) as Failure
-  const told = [isReadOnlyDisk(failure) ? "EROFS" : failure.code, failure.errcode]
+  const { errcode = 0 } = failure
+  // SQLite's codes carry details above the eight bits that tell the kind.
+  const told = [isReadOnlyDisk(failure) ? "EROFS" : failure.code, errcode, errcode & 0xff]
   const known = causes.find(({ codes }) => codes.some((code) => told.includes(code)))
   if (!known && failure.cause) return explainStartFailure(failure.cause, language)
   const path = failure.dest ?? failure.path ?? userDataFolder()
