@@ -32,6 +32,8 @@ export const openVantelo = async (build: () => Promise<void> = async () => {}): 
 const start = async (opened: OpenedApplication, build: () => Promise<void>) => {
   const { host, logger } = opened
   const ready = host.app.start({ showsWindow: true })
+  // It fails at once where there is no browser, and is awaited only later.
+  ready.catch(() => {})
   registerApplicationEvents(host)
   // The browser's process begins now, before this one is busy with the rest.
   await setImmediate()
@@ -55,7 +57,7 @@ const start = async (opened: OpenedApplication, build: () => Promise<void>) => {
   returnWhenLost(host, isQuitting)
   const product = openProduct(opened, engine, prepared)
   // Whoever needs it hears if something fails.
-  for (const loading of [ready, built, prepared, product]) loading.catch(() => {})
+  for (const loading of [built, prepared, product]) loading.catch(() => {})
 
   const answering = Promise.withResolvers<void>()
   registerRendererProtocol(answering.promise)
