@@ -104,7 +104,8 @@ const onlyApart = (name: string, entry: string): Rolldown.CodeSplittingOptions =
     follow(entry, context)
     return atOnce.has(id) ? "entry" : name
   }
-  return { includeDependenciesRecursively: false, groups: [{ name: nameOf }] }
+  // Without the second name, the first start begins with a warning.
+  return { includeDependenciesRecursively: false, groups: [{ name: nameOf, debugName: name }] }
 }
 
 const unfinished = ".unfinished"
