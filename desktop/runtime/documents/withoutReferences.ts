@@ -1,4 +1,6 @@
-import type { Paragraph } from "./summarizeMarkdown.ts"
+interface Paragraph {
+  readonly text: string
+}
 
 /** Lists of sources have years between marks, as in `Springer, 2019.`, which dates and sentences hardly have. */
 const yearsOfSources = /(?<!\d)[.,，．] ?(?:19|20)\d\d[a-z]?(?:[.,:，．]|;\d)|[(（](?:19|20)\d\d[a-z]?[)）][.,:]/g
@@ -8,7 +10,7 @@ const FEWEST_SOURCES = 5
 const MOST_LINES = 8
 
 /** What is left of a text without its lists of sources. One that has little else is about them, and stays as it is. */
-export const withoutReferences = (paragraphs: readonly Paragraph[]): readonly Paragraph[] => {
+export const withoutReferences = <Some extends Paragraph>(paragraphs: readonly Some[]): readonly Some[] => {
   const lists: { first: number; last: number; count: number }[] = []
   for (const [index, { text }] of paragraphs.entries()) {
     const count = text.match(yearsOfSources)?.length ?? 0
