@@ -82,10 +82,13 @@ export const stage = Effect.fn("SessionRevert.stage")(function* ({ session, mess
     yield* events.publish(SessionEvent.RevertEvent.Staged, { sessionID, timestamp: Date.now(), revert })
     return revert
   })
+  // Where nobody wants snapshots, the conversation goes back alone.
+  if (!files || !snapshots.isEnabled || planned.length === 0) return yield* publish([])
+  const changes = yield* snapshots.preview(planned)
   // Without a snapshot of today's files there would be no way forward again.
-  if (!files || !base || planned.length === 0) return yield* publish([])
+  if (!base) return yield* publish([])
   // If the engine is killed now, the files can still be brought forward.
-  yield* publish(yield* snapshots.preview(planned))
+  yield* publish(changes)
   yield* snapshots.restore(planned, base)
   const paths = planned.flatMap((change) => change.paths)
   return yield* publish(yield* snapshots.diff({ from: base, to: (yield* snapshots.capture()) ?? base, paths }))
