@@ -73,10 +73,16 @@ export const isDeclined = (cause: Cause.Cause<unknown>): boolean =>
       (reason.defect instanceof PermissionV2.DeclinedError || reason.defect instanceof QuestionV2.RejectedError),
   )
 
-/** The model reads the tool's own words, or else these. A refusal without a word stays a defect: it ends the turn. */
+/**
+ * The model reads the tool's own words, or else these, with what the user has said to it. A refusal without a word stays a
+ * defect: it ends the turn.
+ */
 export const orFail = <A, R>(work: Effect.Effect<A, unknown, R>, message: string): Effect.Effect<A, ToolFailure, R> =>
   Effect.catchCause(work, (cause) => {
     if (isDeclined(cause) || Cause.hasInterrupts(cause)) return Effect.failCause(cause as Cause.Cause<never>)
     const error = Cause.squash(cause)
-    return Effect.fail(error instanceof ToolFailure ? error : new ToolFailure({ message, error }))
+    if (error instanceof ToolFailure) return Effect.fail(error)
+    const feedback =
+      error instanceof PermissionV2.CorrectedError ? `. The user rejected it and says: ${error.feedback}` : ""
+    return Effect.fail(new ToolFailure({ message: message + feedback, error }))
   })

@@ -46,7 +46,7 @@ describe("the write tool", () => {
       const { call, read } = yield* runnerCalls([WriteTool.node], { a: "old" }, { answer })
       const write = call("write", { path: "a", content: "new" })
       assert.deepStrictEqual(yield* write, refused("a"))
-      assert.deepStrictEqual(yield* write, refused("a"))
+      assert.deepStrictEqual(yield* write, refused("a. The user rejected it and says: No"))
       assert.isTrue(ToolAccess.isDeclined(yield* Effect.flip(Effect.sandbox(write))))
       assert.strictEqual(read("a"), "old")
     }),

@@ -46,7 +46,10 @@ describe("the question tool", () => {
       const answer = () => new CorrectedError({ feedback: "Later" })
       const { call } = yield* runnerCalls([QuestionTool.node], {}, { answer })
       const { result } = yield* call("question", { questions })
-      assert.deepStrictEqual(result, { type: "error", value: "Permission denied: question" })
+      assert.deepStrictEqual(result, {
+        type: "error",
+        value: "Permission denied: question. The user rejected it and says: Later",
+      })
     }),
   )
 })
