@@ -6,8 +6,10 @@ import * as Ripgrep from "../../../file/ripgrep/Ripgrep.ts"
 import { AbsolutePath } from "../../../foundation/database/storedPath.ts"
 import * as FSUtil from "../../../foundation/filesystem/FSUtil.ts"
 import * as InstanceState from "../../../foundation/instance/InstanceState.ts"
+import { projectRoot } from "../../../foundation/instance/projectRoot.ts"
 import * as LocationServiceMap from "../../../project/LocationServiceMap.ts"
 import { badRequest } from "../../answer/schemaErrors.ts"
+import { obstacleIn } from "../../instance/obstacleIn.ts"
 import { InstanceApi } from "../InstanceApi.ts"
 import { ignoreRules } from "./ignoreRules.ts"
 
@@ -32,6 +34,12 @@ const matchOf = ({ entry, text, line, offset, submatches }: FileSystem.Match) =>
   line_number: line,
   absolute_offset: offset,
   submatches: submatches.map(({ text, start, end }) => ({ match: { text }, start, end })),
+})
+
+/** Clients may still show a directory that is gone. */
+const unlessGone = Effect.fnUntraced(function* <A, E, R>(work: Effect.Effect<A, E, R>) {
+  const obstacle = obstacleIn(yield* InstanceState.directory)
+  return obstacle ? badRequest(obstacle.message, "Query") : yield* work
 })
 
 const withoutSlash = (path: string) => path.replace(/[\\/]$/, "")
@@ -63,7 +71,7 @@ export const fileHandlers = HttpApiBuilder.group(
         const cwd = yield* InstanceState.directory
         const matches = yield* Effect.orDie(ripgrep.grep({ cwd, pattern, limit: matchLimit }))
         return matches.map(matchOf)
-      }),
+      }, unlessGone),
       findFile: Effect.fn("FileHttpApi.findFile")(function* ({ query: { query, dirs, type, limit = fileLimit } }) {
         const start = yield* Clock.currentTimeMillis
         const kind = type ?? (dirs === "false" ? "file" : undefined)
@@ -71,18 +79,17 @@ export const fileHandlers = HttpApiBuilder.group(
         const facts = { query, type: kind, directory: yield* InstanceState.directory, limit, results: found.length }
         yield* Effect.logInfo("find file", { ...facts, duration: (yield* Clock.currentTimeMillis) - start })
         return found.map(({ path }) => path)
-      }),
+      }, unlessGone),
       // This generation of routes knows neither; clients ask all the same.
       findSymbol: Effect.fn("FileHttpApi.findSymbol")(() => Effect.succeed([])),
       status: Effect.fn("FileHttpApi.status")(() => Effect.succeed([])),
       list: Effect.fn("FileHttpApi.list")(function* ({ query: { path } }) {
-        const { directory, worktree } = yield* InstanceState.context
-        // Outside a repository, the directory itself holds the rules.
-        const root = worktree === "/" ? directory : worktree
+        const instance = yield* InstanceState.context
+        const root = projectRoot(instance)
         const isIgnored = yield* ignoredIn(root)
         const entries = yield* inLocation((fileSystem) => fileSystem.list({ path }))
         return entries.map(({ path, type }) => {
-          const absolute = resolve(directory, withoutSlash(path))
+          const absolute = resolve(instance.directory, withoutSlash(path))
           const inProject = relative(root, absolute).replaceAll(sep, "/")
           return {
             name: absolute.slice(absolute.lastIndexOf(sep) + 1),
@@ -92,7 +99,7 @@ export const fileHandlers = HttpApiBuilder.group(
             ignored: isIgnored(type === "directory" ? `${inProject}/` : inProject),
           }
         })
-      }),
+      }, unlessGone),
       content: Effect.fn("FileHttpApi.content")(
         function* ({ query: { path } }) {
           const directory = yield* InstanceState.directory

@@ -45,6 +45,10 @@ it("files can be found, listed and read, and nothing outside the directory", asy
     500, 500, 500,
   ])
 
+  const gone = { status: 400, body: { name: "BadRequest", data: { kind: "Query" } } }
+  for (const request of ["GET /file?path=.", "GET /find?pattern=a", "GET /find/file?query=a"])
+    expect(await engine.ask(join(folder, "gone"), request)).toMatchObject(gone)
+
   truncateSync(join(folder, "a.log"), 400_000_000)
   const tooLarge = "The file is larger than 20 MB"
   const refusal = { name: "BadRequest", data: { message: tooLarge, kind: "Query" } }
