@@ -48,7 +48,7 @@ layer(toolServices([FSUtil.node, Instruction.node, LSP.node]))("the read tool", 
       }),
     )
 
-    it.effect.each<[string, string, { offset?: number; limit?: number }, string]>([
+    it.effect.each<[string, string | Buffer, { offset?: number; limit?: number }, string]>([
       ["empty", "", { offset: 0 }, "<content>\n\n\n(End of file - total 0 lines)\n"],
       ["of one line", "a\n", {}, "1: a\n\n(End of file - total 1 lines)"],
       [
@@ -78,6 +78,14 @@ layer(toolServices([FSUtil.node, Instruction.node, LSP.node]))("the read tool", 
       ["with a long line", `${"x".repeat(1999)}😀y\nz`, {}, "x�... (line truncated to 2000 chars)\n2: z"],
       ["with a line that just fits", `${"x".repeat(2000)}\r\nz`, {}, "x\n2: z"],
       ["with a name that tells nothing", "<svg/>", {}, "1: <svg/>"],
+      ["in older letters", Buffer.from(`${"a".repeat(65535)}é\nGröße;5 \x80\n`, "latin1"), {}, "2: Größe;5 €"],
+      [
+        "in letters of several programs",
+        Buffer.from("caf\xe9\nGr\xc3\xb6\xc3\x9fe\n", "latin1"),
+        {},
+        "1: café\n2: Größe",
+      ],
+      ["in wide letters", Buffer.from("\ufeffGröße\r\nzwei", "utf16le"), {}, "1: Größe\n2: zwei"],
     ])("%s", ([name, content, args, expected]) =>
       Effect.gen(function* () {
         const { inside, path } = yield* openFolder({ [`${name}.svg`]: content })

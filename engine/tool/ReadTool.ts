@@ -1,6 +1,7 @@
 import { basename, dirname, join } from "node:path"
 import { Effect, Option, Schema, Stream } from "effect"
 import * as Instruction from "../agent/Instruction.ts"
+import { decodePieces } from "../foundation/filesystem/decodeText.ts"
 import * as FSUtil from "../foundation/filesystem/FSUtil.ts"
 import { NonNegativeInt } from "../foundation/wholeNumbers.ts"
 import * as LSP from "../lsp/LSP.ts"
@@ -64,7 +65,7 @@ export const ReadTool = Tool.define(
     const linesOf = Effect.fn("ReadTool.lines")(function* (path: string, limit: number, offset: number) {
       const window = new LineWindow(limit, offset)
       yield* files.stream(path).pipe(
-        Stream.decodeText,
+        decodePieces,
         Stream.runForEachWhile((piece) => Effect.sync(() => window.add(piece))),
       )
       const lines = window.end()

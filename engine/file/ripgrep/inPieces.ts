@@ -5,6 +5,7 @@
 import { Stream } from "effect"
 import { createReadStream } from "node:fs"
 import { open } from "node:fs/promises"
+import { wideEncodingOf } from "../../foundation/filesystem/decodeText.ts"
 import type { Match } from "../FileSystemMatch.ts"
 
 const PIECE_BYTES = 2 ** 18
@@ -22,9 +23,6 @@ interface Break {
   /** How much further on in the file lies what ripgrep reads after it. */
   shift: number
 }
-
-/** Texts begin with a mark if their letters have zeros in them. */
-const encodings: Readonly<Record<string, string>> = { fffe: "utf-16le", feff: "utf-16be" }
 
 const beginningOf = async (path: string): Promise<Buffer> => {
   await using file = await open(path)
@@ -51,7 +49,7 @@ export interface Pieces {
 /** Nothing if it can't be read, or is no text, such as a picture, and nobody `asked` for just this file. */
 export const inPieces = async (path: string, isAsked: boolean): Promise<Pieces | undefined> => {
   const beginning = await beginningOf(path).catch(() => undefined)
-  const encoding = beginning && encodings[beginning.subarray(0, 2).toString("hex")]
+  const encoding = beginning && wideEncodingOf(beginning)
   if (!beginning || (!isAsked && !encoding && beginning.includes(0))) return undefined
 
   const breaks: Array<Break> = []

@@ -22,6 +22,10 @@ describe("the read tool", () => {
     [`${"ä".repeat(1e5)}\nb`, {}, { content: `${"ä".repeat(2000)}... (line truncated to 2000 chars)\nb` }],
     // A chunk ends right after the beginning of the second line.
     [`${"a".repeat(65535)}\n\x1b[1m`, { offset: 2 }, { content: "\x1b[1m" }],
+    [Buffer.from("Größe;1\n", "latin1"), {}, { content: "Größe;1\n", encoding: "utf8" }],
+    // A chunk ends with one of its letters.
+    [Buffer.from(`${"a".repeat(65535)}é\nGröße`, "latin1"), { offset: 2 }, { content: "Größe" }],
+    [Buffer.from("\ufeffGröße\r\nzwei", "utf16le"), { offset: 1 }, { content: "Größe\nzwei" }],
   ] as const
   it.effect.each(texts)("shows a text whole, or the lines that are asked for: %#", ([content, page, expected]) =>
     Effect.gen(function* () {
@@ -53,8 +57,6 @@ describe("the read tool", () => {
     ["a.docx", "text", { offset: 1 }, "Cannot read binary file: a.docx"],
     ["a.txt", "a\0b", {}, "Cannot read binary file: a.txt"],
     ["a.txt", "text\n\x01\x02\x03\ntext", { offset: 1 }, "Cannot read binary file: a.txt"],
-    ["a.txt", Buffer.from([0x61, 0xc3]), {}, "Unable to read a.txt"],
-    ["a.txt", Buffer.from([0x61, 0xc3]), { offset: 1 }, "Unable to read a.txt"],
     ["a.txt", "a\n", { offset: 2 }, "Unable to read a.txt"],
     ["a.png", Buffer.from("\x89PNG\r\n\x1a\n", "latin1"), {}, "Image could not be decoded: a.png"],
     [

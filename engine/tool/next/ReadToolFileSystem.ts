@@ -6,6 +6,7 @@ import type { PlatformError } from "effect/PlatformError"
 import { FileContent } from "../../file/FileContent.ts"
 import { Entry } from "../../file/FileSystemMatch.ts"
 import { optionalOmitted } from "../../foundation/event/optionalOmitted.ts"
+import { decodePieces, decodeText } from "../../foundation/filesystem/decodeText.ts"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import { collectBytes } from "../../foundation/process/collectBytes.ts"
 import { makeLocationNode } from "../../foundation/service/Node.ts"
@@ -15,9 +16,9 @@ import { isPdfAttachment, sniffAttachmentMime } from "../../session/MessageV2.ts
 import { isBinaryFile } from "../read/isBinaryFile.ts"
 import { LineWindow, MAX_BYTES } from "../read/LineWindow.ts"
 import { SUPPORTED_IMAGE_MIMES } from "../ReadTool.ts"
-import { BinaryFileError, MalformedUtf8Error, StrictText } from "./StrictText.ts"
+import { BinaryFileError, StrictText } from "./StrictText.ts"
 
-export { BinaryFileError, MalformedUtf8Error } from "./StrictText.ts"
+export { BinaryFileError } from "./StrictText.ts"
 
 export const MAX_READ_LINES = 2000
 export const MAX_READ_BYTES = MAX_BYTES
@@ -78,13 +79,7 @@ export const ListPage = Schema.Struct({ entries: Schema.Array(Entry), ...continu
 })
 export type ListPage = typeof ListPage.Type
 
-type ReadError =
-  | BinaryFileError
-  | MalformedUtf8Error
-  | MediaIngestLimitError
-  | OffsetOutOfRangeError
-  | PathKindError
-  | PlatformError
+type ReadError = BinaryFileError | MediaIngestLimitError | OffsetOutOfRangeError | PathKindError | PlatformError
 
 export interface Interface {
   readonly inspect: (path: string) => Effect.Effect<"file" | "directory", PathKindError | PlatformError>
@@ -116,7 +111,10 @@ export const layer = Layer.effect(
     ) {
       const window = new LineWindow(limit, offset, jsonBudget)
       const text = new StrictText(resource, window)
-      yield* files.stream(path).pipe(Stream.runForEachWhile((chunk) => text.add(chunk)))
+      yield* files.stream(path).pipe(
+        decodePieces,
+        Stream.runForEachWhile((piece) => text.add(piece)),
+      )
       yield* text.end
       const { hasMore: truncated } = text
       const { lines } = window.end()
@@ -165,10 +163,7 @@ export const layer = Layer.effect(
         const isWhole = sample.length <= MAX_READ_BYTES && page.offset === undefined && page.limit === undefined
         if (!isWhole) return yield* readPage(place, resource, page)
         if (isBinaryFile(place, sample)) return yield* new BinaryFileError({ resource })
-        const content = yield* Effect.try({
-          try: () => new TextDecoder("utf-8", { fatal: true }).decode(sample),
-          catch: () => new MalformedUtf8Error({ resource }),
-        })
+        const content = decodeText(sample)
         if (jsonBudget.sizeOf(content) > jsonBudget.bytes) return yield* readPage(place, resource, page)
         return { ...file, content, encoding: "utf8" as const, mime: FSUtil.mimeType(place) }
       }),

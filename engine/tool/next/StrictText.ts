@@ -10,28 +10,15 @@ export class BinaryFileError extends Schema.TaggedError<BinaryFileError>()("Read
   }
 }
 
-export class MalformedUtf8Error extends Schema.TaggedError<MalformedUtf8Error>()("ReadTool.MalformedUtf8Error", {
-  resource: Schema.String,
-}) {
-  override get message() {
-    return `File is not valid UTF-8: ${this.resource}`
-  }
-}
-
-type Malformed = BinaryFileError | MalformedUtf8Error
-
-const lineFeed = 10
-
 /** So much of a line tells whether it is text. */
 const telling = 4096
 
-/** Takes the bytes of a file for a window, line by line: what follows the lines in it may be anything. */
+/** Takes a text for a window, line by line: what follows the lines in it may be anything. */
 export class StrictText {
   readonly #resource: string
   readonly #window: LineWindow
-  readonly #decoder = new TextDecoder("utf-8", { fatal: true })
-  /** The beginning of a line whose rest comes with the next bytes. */
-  #rest: Uint8Array = new Uint8Array()
+  /** The beginning of a line whose rest comes with the next piece. */
+  #rest = ""
   #isWithinLine = false
   #hasMore = false
 
@@ -46,43 +33,36 @@ export class StrictText {
   }
 
   /** Gives false when the window needs no more. */
-  add(chunk: Uint8Array): Effect.Effect<boolean, Malformed> {
+  add(piece: string): Effect.Effect<boolean, BinaryFileError> {
     return this.#reading(() => {
-      const bytes = Buffer.concat([this.#rest, chunk])
+      const text = this.#rest + piece
       let start = 0
-      for (let end = bytes.indexOf(lineFeed); end !== -1; end = bytes.indexOf(lineFeed, start)) {
-        if (!this.#add(bytes.subarray(start, end + 1))) return false
+      for (let end = text.indexOf("\n"); end !== -1; end = text.indexOf("\n", start)) {
+        if (!this.#add(text.slice(start, end + 1))) return false
         start = end + 1
       }
-      const rest = bytes.subarray(start)
+      const rest = text.slice(start)
       const isLong = rest.length >= telling
-      this.#rest = isLong ? new Uint8Array() : rest
+      this.#rest = isLong ? "" : rest
       return !isLong || this.#add(rest)
     })
   }
 
-  get end(): Effect.Effect<boolean, Malformed> {
-    return this.#reading(() => {
-      if (this.#hasMore || (this.#rest.length > 0 && !this.#add(this.#rest))) return false
-      return this.#window.add(this.#decoder.decode())
-    })
+  get end(): Effect.Effect<boolean, BinaryFileError> {
+    return this.#reading(() => !this.#hasMore && this.#rest !== "" && this.#add(this.#rest))
   }
 
-  #add(piece: Uint8Array): boolean {
+  #add(piece: string): boolean {
     this.#hasMore = this.#window.isComplete
     if (this.#hasMore) return false
-    if (piece.includes(0) || (!this.#isWithinLine && isBinaryFile("", piece)))
+    if (piece.includes("\0") || (!this.#isWithinLine && isBinaryFile("", Buffer.from(piece))))
       throw new BinaryFileError({ resource: this.#resource })
-    this.#isWithinLine = piece.at(-1) !== lineFeed
-    this.#hasMore = !this.#window.add(this.#decoder.decode(piece, { stream: true }))
+    this.#isWithinLine = !piece.endsWith("\n")
+    this.#hasMore = !this.#window.add(piece)
     return !this.#hasMore
   }
 
-  #reading(work: () => boolean): Effect.Effect<boolean, Malformed> {
-    return Effect.try({
-      try: work,
-      catch: (error) =>
-        error instanceof BinaryFileError ? error : new MalformedUtf8Error({ resource: this.#resource }),
-    })
+  #reading(work: () => boolean): Effect.Effect<boolean, BinaryFileError> {
+    return Effect.try({ try: work, catch: (error) => error as BinaryFileError })
   }
 }

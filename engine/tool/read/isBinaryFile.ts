@@ -1,4 +1,5 @@
 import { extname } from "node:path"
+import { decodeText, wideEncodingOf } from "../../foundation/filesystem/decodeText.ts"
 
 const extensions = new Set(
   [
@@ -20,7 +21,8 @@ const countControls = (bytes: Uint8Array) => {
 }
 
 /** Goes by the name and by the first bytes. */
-export const isBinaryFile = (path: string, bytes: Uint8Array): boolean => {
+export const isBinaryFile = (path: string, beginning: Uint8Array): boolean => {
   if (extensions.has(extname(path).toLowerCase())) return true
+  const bytes = wideEncodingOf(beginning) ? Buffer.from(decodeText(beginning)) : beginning
   return bytes.includes(0) || countControls(bytes) > bytes.length * 0.3
 }
