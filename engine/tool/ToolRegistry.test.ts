@@ -35,7 +35,7 @@ const hooks: Plugin.Hooks = {
     deploy: {
       description: "Deploys",
       args: { where: z.string().describe("Which server"), words: Words.optional(), times: z.number().gt(2) },
-      execute: async () => undefined,
+      execute: async (given) => (given as { readonly answer?: unknown }).answer,
     },
     ...({ brief: { execute: async () => "done" }, empty: null, broken: {} } as {}),
   },
@@ -112,7 +112,14 @@ layer(toolServices([ToolRegistry.node], undefined, [Plugin.node, plugins]))("the
       })
       const accepts = Schema.is(parameters)
       assert.deepStrictEqual([accepts({ where: "a", times: 3 }), accepts({ where: "a" })], [true, false])
-      assert.strictEqual((yield* inside(execute({}, toolCall().context))).output, "")
+      const answers = [
+        [undefined, ""],
+        [42, "42"],
+        [{ title: "Q3", sales: [1] }, '{"title":"Q3","sales":[1]}'],
+        [{ output: { sales: 1 } }, '{"sales":1}'],
+      ] as const
+      for (const [answer, output] of answers)
+        assert.strictEqual((yield* inside(execute({ answer }, toolCall().context))).output, output)
       assert.deepStrictEqual<unknown>(find("github_search").jsonSchema, {
         type: "object",
         properties: { words: { type: "string" } },

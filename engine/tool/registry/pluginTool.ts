@@ -12,14 +12,21 @@ import { pluginSchema } from "./pluginSchema.ts"
 export const isPluginTool = (value: unknown): value is PluginTool =>
   Predicate.isObject(value) && "args" in value && "description" in value && "execute" in value
 
-/** A plugin gives a text, or a result in which everything but the output may be missing. */
+const textOf = (value: unknown): string => {
+  if (value === undefined || value === null) return ""
+  return typeof value === "string" ? value : JSON.stringify(value)
+}
+
+const isResult = (answer: unknown): answer is Partial<Tool.Result> =>
+  Predicate.isObject(answer) && ("output" in answer || "attachments" in answer)
+
+/** A plugin gives a result in which anything may be missing, or just what the model shall know. */
 const resultOf = (answer: unknown): Tool.Result => {
-  const given = (typeof answer === "string" ? { output: answer } : answer) as Partial<Tool.Result> | undefined
-  const { title, metadata, output, attachments } = given ?? {}
+  const { title, metadata, output, attachments } = isResult(answer) ? answer : { output: answer }
   return {
     title: title ?? "",
     metadata: metadata ?? {},
-    output: String(output ?? ""),
+    output: textOf(output),
     ...(attachments && { attachments }),
   }
 }
