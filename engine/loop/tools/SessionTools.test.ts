@@ -26,6 +26,7 @@ const servers = Layer.mock(MCP.Service, {
         { type: "text", text: JSON.stringify(args) },
         { type: "image", mimeType: "image/png", data: png },
         { type: "resource", resource: { uri: "docs://a", mimeType: "image/svg+xml", blob: "QUJD" } },
+        { type: "resource_link", name: "Page", uri: page.uri },
         { type: "audio", data: "QUJD" },
       ],
     }),
@@ -118,7 +119,10 @@ layer(loopServices([careless, chatty, echo, InvalidTool], replacements), { exclu
         const { state, model } = yield* after("docs_find", { word: "a" })
         const omitted =
           "[Binary MCP resource omitted: docs://a (image/svg+xml, 3 B) is not a supported attachment type]"
-        assert.deepInclude(state, { status: "completed", output: `{"word":"a","seen":true}\n\n${omitted}` })
+        assert.deepInclude(state, {
+          status: "completed",
+          output: `{"word":"a","seen":true}\n\n${omitted}\n\nPage: ${page.uri}`,
+        })
         assert.lengthOf(state.status === "completed" ? state.attachments! : [], 1)
         assert.includeMembers([...model.requests[0]!.tools], ["docs_find", "list_mcp_resources", "read_mcp_resource"])
         const said = '<mcp_instructions>\n  <server name="docs">\n    Find first.\n    Then read.\n  </server>'

@@ -36,6 +36,11 @@ const pieces: Readonly<Record<string, (item: Item) => Piece>> = {
     }
   },
   resource,
+  // Models can read it with the tool for resources.
+  resource_link: (item) => ({
+    texts: [`${textIn(item, "name") ?? ""}: ${textIn(item, "uri") ?? ""}`],
+    attachments: [],
+  }),
 }
 
 export const serverToolResult = ({ content }: CallResult) => {
