@@ -1,9 +1,15 @@
 /** Unpacks what was downloaded. */
 import { randomUUID } from "node:crypto"
-import { mkdir, readdir, rename, rm } from "node:fs/promises"
+import { mkdir, readdir, rm } from "node:fs/promises"
 import { join, resolve } from "node:path"
 import { sharedEnvironment } from "../../../foundation/environment/sharedEnvironment.ts"
+import * as FSUtil from "../../../foundation/filesystem/FSUtil.ts"
+import { makeRuntime } from "../../../foundation/makeRuntime.ts"
 import * as Process from "../../../foundation/process/Process.ts"
+import * as LayerNode from "../../../foundation/service/LayerNode.ts"
+
+/** Waits for whoever looks through new files. */
+const files = makeRuntime(FSUtil.Service, LayerNode.compile(FSUtil.node))
 
 /** PowerShell ends a text also at the quotation marks that typesetters use. */
 const quote = (text: string) => `'${text.replace(/['\u2018-\u201b]/g, "$&$&")}'`
@@ -45,7 +51,7 @@ export const unpack = async (archive: string, destination: string, options: Opti
     await extract(archive, aside, options)
     for (const name of await readdir(aside)) {
       await rm(join(destination, name), { recursive: true, force: true })
-      await rename(join(aside, name), join(destination, name))
+      await files.runPromise((fs) => fs.rename(join(aside, name), join(destination, name)))
     }
     await rm(archive, { force: true })
   } finally {
