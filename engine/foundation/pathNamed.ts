@@ -15,8 +15,8 @@ const namesIn = (folder: string): ReadonlyArray<string> => {
   }
 }
 
-/** An absolute path as the disk spells it, which models may write otherwise. */
-const asOnDisk = (path: string): string => {
+/** An absolute path as the disk spells it, which models and clients may write otherwise. */
+export const asOnDisk = (path: string): string => {
   const [parent, name] = [dirname(path), basename(path)]
   if (parent === path || existsSync(path)) return path
   const folder = asOnDisk(parent)

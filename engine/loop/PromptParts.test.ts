@@ -126,12 +126,15 @@ layer(services, { excludeTestServices: true })("a prompt", (it) => {
 
   it.effect("holds pictures themselves, and reads files outside the project without asking", () =>
     Effect.gen(function* () {
-      const [one, other] = [yield* opened({ files: { "p.png": Buffer.from(png, "base64") } }), yield* opened()]
+      const [content, other] = [Buffer.from(png, "base64"), yield* opened()]
+      const one = yield* opened({ files: { "p.png": content, "gru\u0308n.png": content } })
       const [call, notice, picture] = yield* other.stored(one.file("p.png"))
       assert.include(call, "p.png")
       assert.strictEqual(notice, "Image read successfully")
       assert.strictEqual(picture, "image/png p.png data:image/png;base64,iVBORw0K")
       assert.deepStrictEqual((yield* other.stored(one.file("p.png", "image/png"))).slice(1), [picture])
+      const [, green] = yield* other.stored(one.file("gr\u00fcn.png", "image/png"))
+      assert.strictEqual(green, picture?.replace("p.png", "gr\u00fcn.png"))
       assert.lengthOf(other.heard("permission.asked"), 0)
     }),
   )

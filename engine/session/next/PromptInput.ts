@@ -7,6 +7,7 @@ import { errorMessage } from "../../foundation/error/errorFormat.ts"
 import { optionalOmitted } from "../../foundation/event/optionalOmitted.ts"
 import type * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import { mimeType } from "../../foundation/filesystem/paths.ts"
+import { asOnDisk } from "../../foundation/pathNamed.ts"
 import { contentOf, writtenIn } from "../message/attachedText.ts"
 import {
   isImageAttachment,
@@ -57,7 +58,7 @@ const contentAt = Effect.fnUntraced(function* (files: FSUtil.Interface, path: st
 
 /** The prompt counts all the same, and tells the model what it lacks. */
 const fromDisk = (files: FSUtil.Interface, uri: string) =>
-  Effect.suspend(() => contentAt(files, fileURLToPath(uri))).pipe(
+  Effect.suspend(() => contentAt(files, asOnDisk(fileURLToPath(uri)))).pipe(
     Effect.catchCause((cause) =>
       Effect.succeed(dataAddress("text/plain", `This file couldn't be read: ${errorMessage(Cause.squash(cause))}`)),
     ),
