@@ -4,9 +4,11 @@
  *
  *     const { info, parts } = yield* prompts.prompt({ sessionID, parts: [{ type: "text", text: "Hello" }] })
  */
+import { existsSync } from "node:fs"
 import { Context, Effect, Fiber, Latch, Layer, type Scope } from "effect"
 import * as Database from "../foundation/database/Database.ts"
 import type { SessionID } from "../foundation/identifier/SessionID.ts"
+import * as InstanceState from "../foundation/instance/InstanceState.ts"
 import * as LayerNode from "../foundation/service/LayerNode.ts"
 import { serviceUse } from "../foundation/service/serviceUse.ts"
 import * as Snapshot from "../project/snapshot/Snapshot.ts"
@@ -26,6 +28,7 @@ import * as NamedCommands from "./NamedCommands.ts"
 import * as NextStep from "./NextStep.ts"
 import { type CommandInput, LoopInput, type PromptInput, type ShellInput } from "./PromptInput.ts"
 import * as PromptParts from "./PromptParts.ts"
+import { RefusedPrompt } from "./RefusedPrompt.ts"
 import * as SessionRevert from "./SessionRevert.ts"
 import * as SessionSummary from "./SessionSummary.ts"
 import * as Subtasks from "./Subtasks.ts"
@@ -52,6 +55,14 @@ const hasEnded = (message: Message) =>
   message.role === "assistant" &&
   message.time.completed !== undefined &&
   (message.error !== undefined || (message.finish !== undefined && message.finish !== "tool-calls"))
+
+/** The agent's first file would make a folder anew that somebody has moved elsewhere. */
+const requireFolder = Effect.gen(function* () {
+  const directory = yield* InstanceState.directory
+  if (existsSync(directory)) return undefined
+  const message = `The folder ${directory} is gone. Bring it back, or begin a new session where its files are now.`
+  return yield* Effect.die(new RefusedPrompt({ message }))
+})
 
 export const layer = Layer.effect(
   Service,
@@ -134,6 +145,7 @@ export const layer = Layer.effect(
     )
 
     const accept = Effect.fnUntraced(function* (input: PromptInput) {
+      if (!input.noReply) yield* requireFolder
       yield* reverts.cleanup(yield* Effect.orDie(sessions.get(input.sessionID)))
       const message = yield* userMessages.create(input)
       yield* sessions.touch(input.sessionID)

@@ -124,15 +124,15 @@ export const sessionHandlers = HttpApiBuilder.group(
       "session.switchModel": Effect.fn("SessionsHttpApi.switchModel")(({ params, payload }) =>
         Effect.mapError(sessions.switchModel({ ...params, ...payload }), unknownSession),
       ),
-      "session.prompt": Effect.fn("SessionsHttpApi.prompt")(({ params, payload }) =>
-        answer(
-          Effect.catchTags(sessions.prompt({ ...params, ...payload }), {
-            "Session.NotFoundError": (error) => unknownSession(error),
-            "Session.PromptConflictError": (error) => conflict(error),
-            "Session.OtherGenerationError": (error) => otherGeneration(error),
-          }),
-        ),
-      ),
+      "session.prompt": Effect.fn("SessionsHttpApi.prompt")(function* ({ params, payload }) {
+        yield* requireFolder
+        const admitted = Effect.catchTags(sessions.prompt({ ...params, ...payload }), {
+          "Session.NotFoundError": (error) => unknownSession(error),
+          "Session.PromptConflictError": (error) => conflict(error),
+          "Session.OtherGenerationError": (error) => otherGeneration(error),
+        })
+        return yield* answer(admitted)
+      }),
       "session.compact": Effect.fn("SessionsHttpApi.compact")(({ params }) =>
         Effect.catchTags(sessions.compact(params), notOffered),
       ),

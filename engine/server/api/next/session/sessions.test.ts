@@ -74,8 +74,12 @@ describe("sessions of the newer generation, over HTTP", () => {
     rmSync(directory, { recursive: true })
     expect((await ask(`GET /api/session/${id}`)).body.data.id).toBe(id)
     expect((await ask(`GET /api/session/${id}/history`)).body.data).toHaveLength(0)
-    const staged = await ask(`POST /api/session/${id}/revert/stage`, { messageID: "msg_1" })
-    expect(staged).toMatchObject({ status: 400, body: { field: "directory" } })
+    const work = { "revert/stage": { messageID: "msg_1" }, prompt: { prompt: { text: "Write" } } }
+    for (const [route, body] of Object.entries(work))
+      expect(await ask(`POST /api/session/${id}/${route}`, body)).toMatchObject({
+        status: 400,
+        body: { field: "directory" },
+      })
     mkdirSync(directory)
   })
 
