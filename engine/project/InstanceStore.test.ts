@@ -64,6 +64,21 @@ describe("an instance", () => {
     )
   })
 
+  it.effect("is opened anew once its directory is there again", () => {
+    const { opened, run } = counting()
+    return withStore(run, ({ folder }) =>
+      Effect.gen(function* () {
+        const directory = join(folder, "disk")
+        yield* load({ directory })
+        yield* load({ directory })
+        assert.lengthOf(opened, 1)
+        mkdirSync(directory)
+        const both = yield* Effect.forEach([1, 2], () => load({ directory }), { concurrency: 2 })
+        assert.deepStrictEqual([opened.length, new Set(both).size], [2, 1])
+      }),
+    )
+  })
+
   it.effect("goes on opening when the one who asked is gone", () =>
     Effect.gen(function* () {
       const gate = yield* Deferred.make<void>()

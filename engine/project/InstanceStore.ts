@@ -3,6 +3,7 @@
  *
  *     yield* InstanceStore.use.provide({ directory }, Vcs.use.status())
  */
+import { existsSync } from "node:fs"
 import { Cause, Context, Deferred, Effect, Exit, Fiber, Layer } from "effect"
 import { errorMessage } from "../foundation/error/errorFormat.ts"
 import { GlobalBus } from "../foundation/event/GlobalBus.ts"
@@ -63,6 +64,8 @@ export const layer = Layer.effect(
     const bootstrap = yield* InstanceBootstrap.Service
     const scope = yield* Effect.scope
     const openings = new Map<string, Opening>()
+    /** Directories that were gone when they were opened, such as those on a disk that wasn't connected yet. */
+    const gone = new Set<string>()
 
     /** Late work must not remove the instance that took the place of its own. */
     const forget = (directory: string, opening: Opening) => {
@@ -87,6 +90,7 @@ export const layer = Layer.effect(
 
     const boot = Effect.fn("InstanceStore.boot")(
       function* (input: LoadInput) {
+        if (!existsSync(input.directory)) gone.add(input.directory)
         const instance: Instance = yield* contextOf(input)
         yield* Effect.provideService(bootstrap.run(), InstanceRef, instance)
         return instance
@@ -169,35 +173,38 @@ export const layer = Layer.effect(
     })
     yield* Effect.addFinalizer(() => Effect.ignoreCause(disposeAll))
 
+    const openAnew = (input: LoadInput) => {
+      const directory = directoryAddress(input.directory)
+      const previous = openings.get(directory)
+      const work = Effect.gen(function* () {
+        yield* Effect.logInfo("reloading instance", { directory })
+        if (previous) {
+          yield* Effect.exit(Deferred.await(previous))
+          yield* release(directory, input.project?.id)
+        }
+        return yield* boot({ ...input, directory })
+      })
+      return open(directory, work)
+    }
+
     const load = Effect.fn("InstanceStore.load")((input: LoadInput) =>
       inOneStep(() => {
         const directory = directoryAddress(input.directory)
         const present = openings.get(directory)
+        if (gone.has(directory) && existsSync(directory)) {
+          // Nothing was known of its settings and its repository.
+          gone.delete(directory)
+          return openAnew(input)
+        }
         if (present) return Effect.succeed(present)
         const work = Effect.andThen(Effect.logInfo("creating instance", { directory }), boot({ ...input, directory }))
         return open(directory, work)
       }),
     )
 
-    const reload = Effect.fn("InstanceStore.reload")((input: LoadInput) =>
-      inOneStep(() => {
-        const directory = directoryAddress(input.directory)
-        const previous = openings.get(directory)
-        const work = Effect.gen(function* () {
-          yield* Effect.logInfo("reloading instance", { directory })
-          if (previous) {
-            yield* Effect.exit(Deferred.await(previous))
-            yield* release(directory, input.project?.id)
-          }
-          return yield* boot({ ...input, directory })
-        })
-        return open(directory, work)
-      }),
-    )
-
     return Service.of({
       load,
-      reload,
+      reload: Effect.fn("InstanceStore.reload")((input) => inOneStep(() => openAnew(input))),
       dispose: Effect.fn("InstanceStore.dispose")((instance) => {
         const opening = openings.get(instance.directory)
         return opening ? Effect.asVoid(disposeOpening(instance.directory, opening, instance)) : disposeContext(instance)
