@@ -489,9 +489,26 @@ class Roundtrip(unittest.TestCase):
         self.assertNotIn(b"<c:v>0", chart)
 
     def test_charts_that_cannot_be_changed_come_without_series(self):
-        for deck in (self.chart_deck(embedded=False), self.chart_deck("scatterChart")):
-            workspace = Workspace(self, deck)
-            workspace.write_data("sp4", lambda data: self.assertNotIn("series", data))
+        workspace = Workspace(self, self.chart_deck("scatterChart"))
+        workspace.write_data("sp4", lambda data: self.assertNotIn("series", data))
+
+    def test_a_chart_whose_data_lie_in_another_file_gets_new_ones_with_a_workbook_in_the_deck(self):
+        chart = "ppt/charts/chart1.xml"
+        excel = '<c:externalData xmlns:r="{}" r:id="rId1"/><c:printSettings/></c:chartSpace>'.format(
+            "http://schemas.openxmlformats.org/officeDocument/2006/relationships"
+        )
+        linked = changed(self.chart_deck(), "</c:chartSpace>", excel, "charts/chart1.xml")
+        address = 'Target="file:///C:\\Umsatz.xlsx" TargetMode="External"'
+        linked = changed(linked, 'Target="../embeddings/book1.xlsx"', address, "charts/_rels/chart1.xml.rels")
+        for name, deck in (("linked", linked), ("without any", self.chart_deck(embedded=False))):
+            with self.subTest(name):
+                workspace = Workspace(self, deck)
+                workspace.write_data("sp4", lambda data: data["series"][0].update(values=[7, 8]))
+                new = workspace.export()
+                self.assertRegex(new.read(chart), rb'<c:externalData [^>]*r:id="(rId\d)"><c:autoUpdate val="0"/>')
+                self.assertNotIn(b"Umsatz", new.read("ppt/charts/_rels/chart1.xml.rels"))
+                [book] = [name for name in new.namelist() if "embeddings/workbook" in name]
+                self.assertIn(b"<v>8</v>", parts(new.read(book))["xl/worksheets/sheet1.xml"])
 
     def test_slides_are_left_out_moved_and_repeated_with_all_that_is_theirs(self):
         jump = '<a:rPr><a:hlinkClick r:id="rId8" action="ppaction://hlinksldjump"/></a:rPr>'

@@ -1,18 +1,15 @@
 """New speaker notes for a slide that has some, or has none yet."""
-import re
 from collections.abc import Mapping
 
 from lxml import etree
 
 from ..pptx.notes import MASTER_TYPE, NOTES_TYPE, notes_master_xml, notes_xml
-from ..pptx.xml import RELATIONS
 from ..reading.deck import Deck, Slide
 from ..safe_xml import as_utf8, parse_xml
 from .deck_file import DeckFile, parts_of, written_xml
+from .form import in_form, kind_of, relations_namespace
 from .markup import Markup, edited
 from .text_edit import typed_anew
-
-_names = re.compile(r'(["\'])http://schemas\.openxmlformats\.org/(\w+)/2006/(\w+)').sub
 
 
 def edit_notes(source: Deck, slide: Slide, target: DeckFile, text: str, names: Mapping[str, str]) -> None:
@@ -23,10 +20,10 @@ def edit_notes(source: Deck, slide: Slide, target: DeckFile, text: str, names: M
         target.write(names.get(sheet.part, sheet.part), edited(data, [edit]))
     elif text.strip() and not sheet:
         part = names.get(slide.part, slide.part)
-        notes = target.add("ppt/notesSlides/notesSlide1.xml", _in_form(source, notes_xml(text)), NOTES_TYPE)
-        target.relate(notes, _kind(source, "notesMaster"), _notes_master(source, target))
-        target.relate(notes, _kind(source, "slide"), part)
-        target.relate(part, _kind(source, "notesSlide"), notes)
+        notes = target.add("ppt/notesSlides/notesSlide1.xml", in_form(source, notes_xml(text)), NOTES_TYPE)
+        target.relate(notes, kind_of(source, "notesMaster"), _notes_master(source, target))
+        target.relate(notes, kind_of(source, "slide"), part)
+        target.relate(part, kind_of(source, "notesSlide"), notes)
 
 
 def _notes_master(source: Deck, target: DeckFile) -> str:
@@ -35,24 +32,13 @@ def _notes_master(source: Deck, target: DeckFile) -> str:
     if found:
         return found
     theme = next(parts_of(target.relations(source.masters[0].part), "theme"))
-    master = target.add("ppt/notesMasters/notesMaster1.xml", _in_form(source, notes_master_xml()), MASTER_TYPE)
-    target.relate(master, _kind(source, "theme"), target.copy(theme)[theme])
-    key = target.relate(source.part, _kind(source, "notesMaster"), master)
+    master = target.add("ppt/notesMasters/notesMaster1.xml", in_form(source, notes_master_xml()), MASTER_TYPE)
+    target.relate(master, kind_of(source, "theme"), target.copy(theme)[theme])
+    key = target.relate(source.part, kind_of(source, "notesMaster"), master)
     presentation = parse_xml(as_utf8(target.read(source.part)))
     namespace = etree.QName(presentation).namespace
     listed = etree.Element(f"{{{namespace}}}notesMasterIdLst")
-    etree.SubElement(listed, f"{{{namespace}}}notesMasterId", {f"{{{_kind(source, '')[:-1]}}}id": key})
+    etree.SubElement(listed, f"{{{namespace}}}notesMasterId", {f"{{{relations_namespace(source)}}}id": key})
     presentation.find("{*}sldMasterIdLst").addnext(listed)
     target.write(source.part, written_xml(presentation))
     return master
-
-
-def _kind(source: Deck, word: str) -> str:
-    """The whole name of a kind of relationship."""
-    return _in_form(source, f'"{RELATIONS}/{word}"').decode().strip('"')
-
-
-def _in_form(source: Deck, text: str) -> bytes:
-    """The strict form of the format has names of its own."""
-    is_strict = b"purl.oclc.org/ooxml" in source.package.read(source.part)
-    return (_names(r"\1http://purl.oclc.org/ooxml/\2/\3", text) if is_strict else text).encode()

@@ -61,7 +61,7 @@ def _staying(deck: Deck, slide: Slide) -> Iterator[SlideObject]:
 
 def _written_anew(deck: Deck, slide: Slide) -> Iterator[Marked]:
     for mark in marked_things(slide):
-        if mark.part in ("text", "table") or (mark.part == "chart" and is_editable(mark.thing.chart, deck.package)):
+        if mark.part in ("text", "table") or (mark.part == "chart" and is_editable(mark.thing.chart)):
             yield mark
 
 

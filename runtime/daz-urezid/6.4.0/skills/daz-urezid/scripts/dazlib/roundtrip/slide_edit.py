@@ -13,9 +13,10 @@ from ..reading.deck import Deck, Slide, SlideObject
 from ..reading.names import local, name
 from ..safe_xml import as_utf8
 from .builds import with_fitting_builds
+from .chart_book import own_workbook
 from .chart_edit import NewData, edit_chart
 from .column_edit import column_edits
-from .deck_file import DeckFile, parts_of
+from .deck_file import DeckFile
 from .frame_edit import frame_edits
 from .marked import is_editable, marked_things
 from .markup import Edit, Markup, edited
@@ -111,12 +112,12 @@ def _without_title(markup: Markup, heading: Element) -> Edit:
 def _edit_chart(
     source: Deck, chart: Chart, target: DeckFile, payload: Mapping[str, Any], slide: str, names: Mapping[str, str]
 ) -> None:
-    if not is_editable(chart, source.package):
+    if not is_editable(chart):
         raise Failure("a chart holds data that can't be changed")
     try:
         data = read_chart({**payload, "type": "column"}, may_be_empty=True)
     except InvalidPayload as problem:
         raise Failure(f"the data of a chart: {problem}") from problem
     part = target.own(names.get(slide, slide), names.get(chart.part, chart.part))
-    book = target.own(part, next(parts_of(target.relations(part), "package")))
+    book = own_workbook(source, target, part)
     edit_chart(target, part, book, NewData([*map(str, data.categories)], data.series))
