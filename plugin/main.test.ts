@@ -201,7 +201,7 @@ describe("the tools of the presentation", { timeout: 120_000 }, () => {
     const emptied = { chartId: "chart", categories: [], series: [{ name: "s", values: [] }] }
     const withoutData = { schemaVersion: 1, slides: [{ ...slides[0], chartEdits: [emptied] }] }
     await expect(deck.call("vantelo_save_fill_plan", withoutData)).rejects.toThrow("slides.0.chartEdits.0.categories")
-    for (const text of ["31 ships", "32 ships"]) {
+    for (const text of ["**31** ships", "32 ships"]) {
       const saved = await deck.call("vantelo_save_fill_plan", planWith("title", text))
       expect(saved).toMatchObject({ revision: 0, slideCount: 1 })
     }
