@@ -7,8 +7,14 @@ export interface FontMetrics {
 const wide =
   /[\u1100-\u11ff\u2e80-\ua4cf\ua960-\ua97f\uac00-\ud7ff\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60\uffe0-\uffe6\u{1f000}-\u{3ffff}]/u
 
+/** Macs write an accent as a character of its own, which stands on the one before. Joiners take no room either. */
+const weightless = /[\u0300-\u036f]|[\u200b-\u200d\u2060]|[\ufe0e\ufe0f]/
+
 /** In thousandths of the font size, for characters that the table lacks. */
-const unlisted = 600
+const unlistedWidth = (character: string) => {
+  if (wide.test(character)) return 1000
+  return weightless.test(character) ? 0 : 600
+}
 
 export class TextWidths {
   readonly #metrics: FontMetrics
@@ -31,8 +37,7 @@ export class TextWidths {
     )
     const known = names.find((name) => Object.hasOwn(this.#metrics.families, name)) ?? "arial"
     const widths = this.#metrics.families[known]?.[bold ? "bold" : "regular"] ?? []
-    const widthOf = (character: string) =>
-      wide.test(character) ? 1000 : (widths[this.#places.get(character) ?? -1] ?? unlisted)
+    const widthOf = (character: string) => widths[this.#places.get(character) ?? -1] ?? unlistedWidth(character)
     return (Array.from(text).reduce((sum, character) => sum + widthOf(character), 0) * size) / 1000
   }
 }
