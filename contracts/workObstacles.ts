@@ -3,6 +3,7 @@ export type WorkObstacle = (typeof workObstacles)[number]
 export const workObstacles = [
   "DISK_FULL",
   "MODEL_REFUSED",
+  "MODEL_LACKS_TOOLS",
   "MODEL_OUT_OF_CREDIT",
   "MODEL_RATE_LIMITED",
   "MODEL_NETWORK_ERROR",

@@ -1,6 +1,12 @@
 import { expect, it } from "vitest"
 import { failedStep } from "../workflow/workflowFailure.ts"
-import { isRetryablePageFailure, modelFailureCode, sessionFailureCode } from "./agentFailures.ts"
+import {
+  agentToolFailureCode,
+  isRetryablePageFailure,
+  missingCallCode,
+  modelFailureCode,
+  sessionFailureCode,
+} from "./agentFailures.ts"
 
 const failure = { type: "session.error", eventId: "e", sessionId: "s" } as const
 
@@ -53,4 +59,24 @@ it("the agent mends its own pages, and nothing else", () => {
     failed("vantelo_export_pptx", "Invalid arguments: x"),
     failed("vantelo_export_pptx", "Not yet: check it first"),
   ]).toEqual([true, true, false, false, true])
+})
+
+it.each([
+  ["Page compatibility: a text leaves the canvas by 95 px", "PAGE_REFUSED"],
+  ["Model tried to call unavailable tool 'invalid'", "MODEL_OUTPUT_INVALID"],
+])("a page that never came through tells whether it was faulty or cut off: %s", (error, failureCode) => {
+  const told = failedStep({ failureCode: agentToolFailureCode(error), message: "", failedAt: "" })
+  expect(told).toMatchObject({ failureCode, resumeAction: "RETRY_STEP" })
+})
+
+it.each([
+  ["I have no photographs.", "AGENT_DECLINED"],
+  ['```json\n{"name": "vantelo_save_page", "arguments": {}}\n```', "MODEL_LACKS_TOOLS"],
+  ['<invoke name="vantelo_save_page">', "MODEL_LACKS_TOOLS"],
+  ["functions.vantelo_save_page:0", "MODEL_LACKS_TOOLS"],
+  ["", "SESSION_DISCONNECTED"],
+])("a turn that ended without a call tells a reason that people can read: %j", (words, failureCode) => {
+  expect(failedStep({ failureCode: missingCallCode(words), message: words, failedAt: "" })).toMatchObject({
+    failureCode,
+  })
 })

@@ -18,10 +18,20 @@ const runtimeErrors = [
 ]
 
 export const agentToolFailureCode = (error: string): string => {
+  if (error.startsWith(PAGE_COMPATIBILITY)) return "PAGE_REFUSED"
   // Where the engine sends a call whose arguments were cut off.
   if (error.includes("unavailable tool 'invalid'") || isMendable(error)) return "MODEL_OUTPUT_INVALID"
   if (runtimeErrors.some((beginning) => error.startsWith(beginning))) return "RUNTIME_UNAVAILABLE"
   return "SESSION_DISCONNECTED"
+}
+
+/** Servers that don't know how their model makes a call hand it on as text, for nobody's eyes. */
+const writtenCall = /<tool_call>|(?:name"?\s*[:=]\s*"|functions?[=.]|>)vantelo_/
+
+/** Why a turn has ended with words in place of a call. */
+export const missingCallCode = (words: string): string => {
+  if (writtenCall.test(words)) return "MODEL_LACKS_TOOLS"
+  return words ? "AGENT_DECLINED" : "SESSION_DISCONNECTED"
 }
 
 /** How the engine says that it has no model to ask. */

@@ -1,6 +1,6 @@
 import type { AgentSessionEvent } from "@vantelo/contracts/agentEvents"
 import { VanteloWorkflowExecutionError } from "../workflow/VanteloWorkflowExecutionError.ts"
-import { agentToolFailureCode, sessionFailureCode } from "./agentFailures.ts"
+import { agentToolFailureCode, missingCallCode, sessionFailureCode } from "./agentFailures.ts"
 import { LastReply } from "./LastReply.ts"
 
 /** The model's output limit cut its answer off before the tool that should have ended the turn was through. */
@@ -17,7 +17,7 @@ export class AgentSessionWithoutCallError extends VanteloWorkflowExecutionError 
   override readonly name = "AgentSessionWithoutCallError"
 
   constructor(terminalTool: string, words: string) {
-    super(words ? "AGENT_DECLINED" : "SESSION_DISCONNECTED", words || endedEarly(terminalTool))
+    super(missingCallCode(words), words || endedEarly(terminalTool))
   }
 }
 

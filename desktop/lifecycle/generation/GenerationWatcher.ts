@@ -17,6 +17,7 @@ import {
 import {
   agentToolFailureCode,
   isRetryablePageFailure,
+  missingCallCode,
   modelFailureCode,
   sessionFailureCode,
 } from "../agent/agentFailures.ts"
@@ -272,8 +273,7 @@ export class GenerationWatcher {
     const activity = await this.#options.workflowRuns.reconcile(project)
     if (!isGoingOn(activity)) return
     const { words } = this.#reply
-    if (words) return this.#fail("AGENT_DECLINED", words)
-    await this.#fail("SESSION_DISCONNECTED", "Agent Session ended before terminal artifacts were committed")
+    await this.#fail(missingCallCode(words), words || "Agent Session ended before terminal artifacts were committed")
   }
 
   async #activity(): Promise<QuickGenerationActivity> {

@@ -6,6 +6,8 @@ export const WORKFLOW_FAILURE_MESSAGES_EN = {
     "The connection to the model service broke. Saved slides are not affected. Check your network, then retry this step.",
   "workflow.failure.MODEL_REFUSED":
     "The model service turned the request down, or no model is set up. Saved slides are not affected. Check the model, its address and its key in the settings, then retry this step.",
+  "workflow.failure.MODEL_LACKS_TOOLS":
+    "The model only writes down what it should do: it can’t use tools, or its server isn’t set up for them. What is saved stays. Choose another model in the settings, then try again.",
   "workflow.failure.MODEL_OUT_OF_CREDIT":
     "Your account at the model service has no credit or quota left. What is saved stays. Top it up there, or choose another model in the settings, then try again.",
   "workflow.failure.SESSION_DISCONNECTED":
@@ -14,6 +16,8 @@ export const WORKFLOW_FAILURE_MESSAGES_EN = {
     "The agent stopped and told why. Saved slides are not affected. Change the brief, or retry this step.",
   "workflow.failure.MODEL_OUTPUT_INVALID":
     "What the model wrote for this slide was cut off before it arrived, so the slide wasn’t saved. Retry this step.",
+  "workflow.failure.PAGE_REFUSED":
+    "The model didn’t manage to draw this slide without faults. Saved slides are not affected. Retry this step, or choose another model in the settings.",
   "workflow.failure.WORKFLOW_STALLED":
     "This step made no progress for more than 3 minutes, and Vantelo stopped waiting. Saved slides are not affected; it tries again by itself a few times.",
   "workflow.failure.REQUIRED_CONFIRMATION_MISSING":

@@ -5,11 +5,15 @@ export const WORKFLOW_FAILURE_MESSAGES_ZH_CN = {
   "workflow.failure.MODEL_NETWORK_ERROR": "模型服务连接中断，已保存页面不受影响。请检查网络后重试当前步骤。",
   "workflow.failure.MODEL_REFUSED":
     "模型服务拒绝了请求，或尚未配置模型；已保存页面不受影响。请在设置中检查模型、地址和密钥，然后重试当前步骤。",
+  "workflow.failure.MODEL_LACKS_TOOLS":
+    "模型只写出了要做的操作，没有执行：它不支持工具调用，或其服务未开启该功能。已保存的内容不受影响。请在设置中换用其他模型，然后重试。",
   "workflow.failure.MODEL_OUT_OF_CREDIT":
     "模型服务账户的余额或额度已用完，已保存的内容不受影响。请充值，或在设置中换用其他模型，然后重试。",
   "workflow.failure.SESSION_DISCONNECTED": "模型会话在完成当前步骤前结束，已保存页面不受影响。请重试当前步骤。",
   "workflow.failure.AGENT_DECLINED": "智能体已停止并说明了原因，已保存页面不受影响。请修改需求说明，或重试当前步骤。",
   "workflow.failure.MODEL_OUTPUT_INVALID": "模型生成的页面数据在提交前被截断，尚未保存当前页。请重试当前步骤。",
+  "workflow.failure.PAGE_REFUSED":
+    "模型未能画出合格的当前页，已保存页面不受影响。请重试当前步骤，或在设置中换用其他模型。",
   "workflow.failure.WORKFLOW_STALLED":
     "当前步骤超过 3 分钟没有产生新进展，Vantelo 已停止等待；已保存页面不受影响，将有限次自动重试。",
   "workflow.failure.REQUIRED_CONFIRMATION_MISSING": "当前步骤缺少必要确认，请返回确认内容后继续。",

@@ -39,9 +39,11 @@ const special = {
 /** Failures that their user can mend in the settings. */
 const mendedIn: Readonly<Partial<Record<string, SettingsSection>>> = {
   MODEL_REFUSED: "model",
+  MODEL_LACKS_TOOLS: "model",
   MODEL_OUT_OF_CREDIT: "model",
   MODEL_RATE_LIMITED: "model",
   MODEL_NETWORK_ERROR: "model",
+  PAGE_REFUSED: "model",
   RUNTIME_UNAVAILABLE: "runtime",
 }
 
