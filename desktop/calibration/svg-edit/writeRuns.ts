@@ -13,14 +13,21 @@ export const sharedEnd = <Item>(one: ArrayLike<Item>, other: ArrayLike<Item>, mo
   return length
 }
 
+const segmenter = new Intl.Segmenter()
+
+/** As people see them: an emoji has several characters, and its parts in two runs would be none. */
+const signsOf = (text: string) => Array.from(segmenter.segment(text), ({ segment }) => segment)
+
 /** Replaces only what differs, so that a bold number stays bold when the words beside it change. */
 export const writeRuns = (nodes: readonly Text[], value: string) => {
   const shown = shownTexts(nodes)
   const before = shown.join("")
   if (before === value) return
-  const most = Math.min(before.length, value.length)
-  const start = sharedStart(before, value, most)
-  const end = sharedEnd(before, value, most - start)
+  const [known, wanted] = [signsOf(before), signsOf(value)]
+  const most = Math.min(known.length, wanted.length)
+  const same = sharedStart(known, wanted, most)
+  const start = known.slice(0, same).join("").length
+  const end = known.slice(known.length - sharedEnd(known, wanted, most - same)).join("").length
   const inserted = value.slice(start, value.length - end)
   const last = before.length - end
   const ends = shown.map((_, index) => shown.slice(0, index + 1).join("").length)
