@@ -629,7 +629,7 @@ it("says at once that a text runs off its slide, which the export would refuse, 
   await see(t("calibration.readiness.READY"))
 })
 
-it("believes the check about texts that nobody has changed since, whatever their estimated boxes", async () => {
+it("believes the check about texts that nobody has changed since, and shows where it has found one off the slide", async () => {
   const { loadCalibration } = open().vanteloWorkspaces
   const answer = structuredClone((await loadCalibration({ projectId: "project-00" })) as any)
   answer.data.workspace.editing.document.elements.find(({ kind }: { kind: string }) => kind === "text").x = 1200
@@ -638,6 +638,14 @@ it("believes the check about texts that nobody has changed since, whatever their
   await settled()
   expect(Number(title().dataset["x"])).toBe(1200)
   await see(t("calibration.readiness.READY"))
+  expect(title().dataset["tone"]).toBeUndefined()
+
+  cleanup()
+  const { editing, queue } = answer.data.workspace
+  queue.push({ kind: "BLOCKING_ISSUE", pageId: editing.pageId, title: "calibration.issue.textBounds" })
+  open(undefined, false, [answer, answer])
+  await selectTitle()
+  expect(title().dataset["tone"]).toBe("danger")
 })
 
 it("gives the focus back to a button that had to wait, and to the section of one that has gone", async () => {

@@ -10,6 +10,8 @@ export interface RefusedTexts {
   readonly refusedPages: Accessor<ReadonlySet<string>>
 }
 
+const textBounds = "calibration.issue.textBounds"
+
 interface Findings {
   readonly refused: ReadonlySet<string>
   /**
@@ -41,10 +43,14 @@ export const createRefusedTexts = (
       passed: new Map([...known.passed, [pageId, passed]]),
     }
   })
+  /** The check has found one on this slide, and people look for it. */
+  const isFound = (pageId: string) =>
+    record.workspace()?.queue.some((item) => item.pageId === pageId && item.title === textBounds)
   return {
     isRefused: (element) => {
       const pageId = record.workspace()?.editing?.pageId ?? ""
-      return !findings().passed.get(pageId)?.has(element.id) && offSlide().includes(element)
+      const hasPassed = findings().passed.get(pageId)?.has(element.id) && !isFound(pageId)
+      return !hasPassed && offSlide().includes(element)
     },
     refusedPages: () => findings().refused,
   }
