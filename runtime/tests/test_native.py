@@ -7,7 +7,7 @@ from lxml import etree
 
 from dazlib.native.axis_limits import Reach, settle_limits
 from dazlib.native.chart import Axis
-from dazlib.native.number_text import formatted
+from dazlib.native.number_text import formatted, written_number
 
 from .deck import NAMES, Deck
 from .project import deck_of
@@ -297,6 +297,9 @@ class Charts(unittest.TestCase):
                 formats = deck.part("ppt/charts/chart1.xml").xpath("//c:dLbls/c:numFmt/@formatCode", namespaces=NAMES)
                 self.assertEqual((formats, deck.paragraphs()), ([code], []))
                 self.assertEqual([formatted(value, code) for value in values], texts)
+
+    def test_a_minus_may_be_written_as_a_dash(self):
+        self.assertEqual([written_number(f"{sign}7.5 %").value for sign in "-−–"], [-7.5] * 3)
 
     def test_lines_may_have_gaps(self):
         names = "".join(

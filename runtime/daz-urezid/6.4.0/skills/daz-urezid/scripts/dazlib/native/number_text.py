@@ -4,7 +4,9 @@ from collections.abc import Sequence
 from decimal import ROUND_HALF_UP, Decimal
 from typing import NamedTuple
 
-_number = re.compile(r"([^\d+\-−.]*)([-−+]?)(\d{1,3}(?:,\d{3})+|\d+)(?:\.(\d+))?([^\d]*)")
+_minus = ("-", "−", "–")
+"""Word and German texts write a dash."""
+_number = re.compile(r"([^\d+\-−–.]*)([-−–+]?)(\d{1,3}(?:,\d{3})+|\d+)(?:\.(\d+))?([^\d]*)")
 
 _section = re.compile(r'(?:[^;"]|"[^"]*")+').findall
 _quoted = re.compile('"[^"]*"')
@@ -49,7 +51,7 @@ def written_number(text: str) -> WrittenNumber | None:
     if not match:
         return None
     value = float(f"{match[3].replace(',', '')}.{match[4] or 0}")
-    signed = -value if match[2] in ("-", "−") else value
+    signed = -value if match[2] in _minus else value
     return WrittenNumber(match[1], match[2] == "+", signed, len(match[4] or ""), "," in match[3], match[5])
 
 
