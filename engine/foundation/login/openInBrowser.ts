@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process"
+import { browserEnvironment } from "./browserEnvironment.ts"
 
 const commands: Partial<Record<NodeJS.Platform, ReadonlyArray<string>>> = {
   darwin: ["open"],
@@ -9,7 +10,8 @@ const commands: Partial<Record<NodeJS.Platform, ReadonlyArray<string>>> = {
 export const openInBrowser = (url: string): void => {
   if (!/^https?:\/\//.test(url)) return
   const [command = "xdg-open", ...options] = commands[process.platform] ?? []
-  const opener = spawn(command, [...options, url], { detached: true, stdio: "ignore", windowsHide: true })
+  const env = browserEnvironment()
+  const opener = spawn(command, [...options, url], { detached: true, env, stdio: "ignore", windowsHide: true })
   opener.on("error", () => undefined)
   opener.unref()
 }

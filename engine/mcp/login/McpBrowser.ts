@@ -1,7 +1,7 @@
 /** Opens the page of a login in the user's own browser. */
 import { spawn } from "node:child_process"
 import { Context, Effect, Layer } from "effect"
-import { sharedEnvironment } from "../../foundation/environment/sharedEnvironment.ts"
+import { browserEnvironment } from "../../foundation/login/browserEnvironment.ts"
 import { makeGlobalNode } from "../../foundation/service/Node.ts"
 import { serviceUse } from "../../foundation/service/serviceUse.ts"
 import { McpError } from "../McpError.ts"
@@ -32,7 +32,7 @@ export const layerOf = ([program, ...args]: Command) =>
       Effect.callback<void, McpError>((resume) => {
         const refuse = (message: string) => resume(Effect.fail(new McpError({ message })))
         if (!isPage(url)) return refuse(`Not the address of a page: ${url}`)
-        const options = { stdio: "ignore", detached: true, env: sharedEnvironment() } as const
+        const options = { stdio: "ignore", detached: true, env: browserEnvironment() } as const
         const opener = spawn(program, [...args, url], options)
         opener.unref()
         opener.once("error", ({ message }) => refuse(message))
