@@ -75,6 +75,12 @@ describe("an instance", () => {
         mkdirSync(directory)
         const both = yield* Effect.forEach([1, 2], () => load({ directory }), { concurrency: 2 })
         assert.deepStrictEqual([opened.length, new Set(both).size], [2, 1])
+
+        const other = { directory: join(folder, "other disk") }
+        yield* load(other)
+        mkdirSync(other.directory)
+        const reloaded = yield* InstanceStore.use.reload(other)
+        assert.strictEqual(yield* load(other), reloaded)
       }),
     )
   })

@@ -176,6 +176,7 @@ export const layer = Layer.effect(
     const openAnew = (input: LoadInput) => {
       const directory = directoryAddress(input.directory)
       const previous = openings.get(directory)
+      gone.delete(directory)
       const work = Effect.gen(function* () {
         yield* Effect.logInfo("reloading instance", { directory })
         if (previous) {
@@ -191,11 +192,8 @@ export const layer = Layer.effect(
       inOneStep(() => {
         const directory = directoryAddress(input.directory)
         const present = openings.get(directory)
-        if (gone.has(directory) && existsSync(directory)) {
-          // Nothing was known of its settings and its repository.
-          gone.delete(directory)
-          return openAnew(input)
-        }
+        // Nothing was known of its settings and its repository.
+        if (gone.has(directory) && existsSync(directory)) return openAnew(input)
         if (present) return Effect.succeed(present)
         const work = Effect.andThen(Effect.logInfo("creating instance", { directory }), boot({ ...input, directory }))
         return open(directory, work)
