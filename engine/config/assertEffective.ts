@@ -16,14 +16,21 @@ const memberOf = (value: unknown, key: string): unknown => {
 
 const valueAt = (value: unknown, keys: Keys): unknown => keys.reduce(memberOf, value)
 
-/** The keys and values that a patch sets. Later layers replace lists whole. */
+/** The keys and values that a patch sets. Later layers replace lists whole, and an empty object sets nothing. */
 const settingsIn = (value: unknown, keys: Keys = []): ReadonlyArray<readonly [keys: Keys, value: unknown]> =>
-  Predicate.isObject(value) && Object.keys(value).length > 0
+  Predicate.isObject(value)
     ? Object.entries(value).flatMap(([key, member]) => settingsIn(member, [...keys, key]))
     : [[keys, value]]
 
 /** These add up over all layers. */
 const additive = ["instructions", "plugin"]
+
+/** The layers that win over a file, which may have been loaded twice. None are known of a file that was made since. */
+const layersAfter = (layers: ReadonlyArray<Layer>, path: string): ReadonlyArray<Layer> => {
+  const itself = layers.findLastIndex(({ source }) => source === path)
+  const place = itself < 0 ? layers.findIndex(({ source }) => source === dirname(path)) : itself
+  return place < 0 ? [] : layers.slice(place + 1)
+}
 
 interface Loaded {
   readonly config: MergedConfig
@@ -35,8 +42,7 @@ interface Loaded {
  * whole what they have read: what stays as it is changes nothing.
  */
 export const assertEffective = ({ config, layers }: Loaded, path: string, patch: Patch) => {
-  const place = layers.findIndex(({ source }) => source === path || source === dirname(path))
-  const later = layers.slice(place + 1)
+  const later = layersAfter(layers, path)
   const merged = later.map((layer) => layer.config).reduce(mergeConfig, {})
   const isLost = ([keys, value]: readonly [Keys, unknown]) =>
     !additive.includes(keys[0] ?? "") &&
