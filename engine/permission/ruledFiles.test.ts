@@ -1,4 +1,7 @@
-import { describe, expect, it } from "vitest"
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { describe, expect, it, onTestFinished } from "vitest"
 import { evaluateIn } from "./PermissionRule.ts"
 import * as PermissionV2 from "./next/PermissionV2.ts"
 
@@ -45,6 +48,21 @@ describe("a rule for files holds however it names them, in both generations", ()
       const newer = rules.map((rule) => ({ action: rule.permission, resource: rule.pattern, effect: rule.action }))
       expect(PermissionV2.evaluateIn(root, action, file, newer).effect).toBe(expected)
     }
+  })
+
+  it("a rule that names a link holds for the place where it leads", () => {
+    const folder = realpathSync(mkdtempSync(join(tmpdir(), "ruled-")))
+    onTestFinished(() => rmSync(folder, { recursive: true }))
+    mkdirSync(join(folder, "private"))
+    writeFileSync(join(folder, "private", "key"), "")
+    symlinkSync("private", join(folder, "link"))
+    symlinkSync("private/key", join(folder, "key"))
+    const actionOf = (pattern: string, file: string) =>
+      evaluateIn(root, "read", join(folder, file), [
+        { permission: "read", pattern: join(folder, pattern), action: "deny" },
+      ]).action
+    for (const pattern of ["link/*", "link/k*", "key", "*/key"]) expect(actionOf(pattern, "private/key")).toBe("deny")
+    expect(actionOf("link/*", "other/key")).toBe("ask")
   })
 
   it("commands are compared as they are written", () => {
