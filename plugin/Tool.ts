@@ -47,10 +47,13 @@ const withMeant = (value: unknown, [key, ...rest]: readonly PropertyKey[]): unkn
   return Array.isArray(value) ? value.with(Number(key), inner) : { ...(value as object), [key]: inner }
 }
 
+/** So a wrong type is told: plainly, where one of a few values is wanted, and where several types are. */
+const mistyped: ReadonlySet<string> = new Set(["invalid_type", "invalid_value", "invalid_union"])
+
 const readArguments = <Args extends z.ZodObject>(args: Args, input: unknown): z.ZodSafeParseResult<z.output<Args>> => {
   const result = args.safeParse(input)
-  const mistyped = result.error?.issues.filter(({ code }) => code === "invalid_type") ?? []
-  const meant = mistyped.reduce((value, { path }) => withMeant(value, path), input)
+  const issues = result.error?.issues.filter(({ code }) => mistyped.has(code)) ?? []
+  const meant = issues.reduce((value, { path }) => withMeant(value, path), input)
   return isDeepStrictEqual(meant, input) ? result : readArguments(args, meant)
 }
 
