@@ -1,6 +1,6 @@
 /** The first words of an answer, without white space before them, and the whole answer to read on. */
 export const beginningOf = async (response: Response): Promise<readonly [string, Response]> => {
-  if (!response.body) return ["", response]
+  if (!response.body) return ["", new Response(null, response)]
   const reader = response.body.getReader()
   const decoder = new TextDecoder()
   const read: Array<Uint8Array> = []
