@@ -37,17 +37,15 @@ const asText = (text: string): Part => ({ type: "text", text })
 /** These client packages fail the whole request for any other file that comes with it, whatever the model can read. */
 const sendsImagesOnly = ["@ai-sdk/xai", "@ai-sdk/groq", "@ai-sdk/perplexity", "@ai-sdk/alibaba"]
 
-const isLinked = (part: Part) => /^https?:/.test(String(contentOf(part)))
-
-const canRead = ({ api, capabilities }: Model, part: Part, modality: Modality) =>
-  capabilities.input[modality] && (modality === "image" || isLinked(part) || !sendsImagesOnly.includes(api.npm))
+const canRead = ({ api, capabilities }: Model, modality: Modality) =>
+  capabilities.input[modality] && (modality === "image" || !sendsImagesOnly.includes(api.npm))
 
 const replacePart = (model: Model, part: Part): Part => {
   if (part.type !== "image" && part.type !== "file") return part
   const mime = mimeOf(part)
   if (isEmptyImage(part, mime)) return asText("ERROR: Image file is empty or corrupted. Please provide a valid image.")
   const modality = mimeToModality(mime)
-  if (!modality || canRead(model, part, modality)) return part
+  if (!modality || canRead(model, modality)) return part
   const name = part.type === "file" && part["filename"] ? `"${String(part["filename"])}"` : modality
   return asText(`ERROR: Cannot read ${name} (this model does not support ${modality} input). Inform the user.`)
 }
