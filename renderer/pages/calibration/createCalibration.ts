@@ -83,10 +83,7 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   const canUndo = () => !busy() && (edits.unconfirmed() || record.workspace()?.draft.canUndo === true)
   const canRedo = () => !busy() && !edits.unconfirmed() && record.workspace()?.draft.canRedo === true
 
-  const fail = (what: string) => (error: unknown) => {
-    console.error(`calibration ${what} failed`, error)
-    setActionFailed(true)
-  }
+  const failLook = (error: unknown) => console.error("calibration reload failed", error)
   /** A command that changes no draft. */
   const command: typeof record.run = async (make) => {
     setActionFailed(false)
@@ -104,7 +101,9 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
       const { status, instruction: done } = workspace?.proposal ?? {}
       if (status === "ACCEPTED" && done === instruction().trim()) setInstruction("")
     } catch (error) {
-      fail("reload")(error)
+      // The agent works on all the same, and only news of its end unlocks the slide.
+      failLook(error)
+      followActivity()
     }
   }
   const followActivity = () => {
@@ -122,7 +121,7 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
   /** Learns what has become of the deck elsewhere, unless something from here is still on its way. */
   const lookAgain = () => {
     if (!record.current() || record.isUnsafe() || edits.unconfirmed()) return
-    void record.refresh().catch((error: unknown) => console.error("calibration reload failed", error))
+    void record.refresh().catch(failLook)
   }
   /** Whoever comes back to their deck is here before the agent is ready, and nothing else would tell of it. */
   const lookForAgent = () => {
@@ -189,7 +188,8 @@ export const createCalibration = ({ projectId, service, onUnsafeChange, preserve
       await service.start(request)
       await pollActivity()
     } catch (error) {
-      fail("proposal")(error)
+      console.error("calibration proposal failed", error)
+      setActionFailed(true)
     }
   })
   const resolveProposal = async (type: ProposalCommand) => {
