@@ -159,7 +159,8 @@ export function StandardWorkflowPage(props: StandardWorkflowPageProps) {
         // The project may have moved on all the same: then its new state says more than a notice without a reason.
         const isUntold = snapshot.failed() || after?.projectRevision === current.projectRevision || isUnasked
         if (code !== "WORK_STOPPED" && (isUntold || explainedFailure(code))) setSubmissionFailure(code)
-        else if (name === "save-outline") setSubmissionFailure(STORY_REPLACED)
+        else if (name === "save-outline" && !isSame(after?.outline, current.outline))
+          setSubmissionFailure(STORY_REPLACED)
         throw error
       }
     })
