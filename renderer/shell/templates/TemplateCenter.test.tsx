@@ -192,6 +192,15 @@ it("shows what is drawn of a paused draft, and lets go of it without the agent",
   expect(cards()).toHaveLength(14)
 })
 
+it("promises pictures in every new deck only where a template has some", async () => {
+  const promise = () => screen.queryByText(t("templateCreate.retained.description"))
+  await show(drafts.ready)
+  expect(promise()).not.toBeNull()
+  await show({ ...drafts.ready, retainedContent: [] })
+  await see(t("templateCreate.retained.none"))
+  expect(promise()).toBeNull()
+})
+
 it("calls no template unreadable for what its slides say or hide", async () => {
   const issue = (severity: "warning" | "error", code: string, message: string) => ({ severity, code, message })
   const warnings = [
