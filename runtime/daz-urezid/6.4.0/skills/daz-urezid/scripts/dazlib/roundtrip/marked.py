@@ -101,7 +101,6 @@ def is_editable(chart: Chart) -> bool:
         bool(chart.series)
         and not chart.is_of_2016
         and not WITHOUT_NAMES.intersection(chart.kinds)
-        and chart.levels <= 1
         and len({tuple(series.categories) for series in chart.series if series.categories}) <= 1
         and len(chart.categories) <= MOST_CATEGORIES
         and len(chart.series) <= MOST_SERIES
