@@ -114,6 +114,8 @@ export function BeautifyPlanEditor(props: BeautifyPlanEditorProps) {
               <NumberInput
                 id="body-size"
                 class="input"
+                min={SMALLEST_TEXT}
+                max={LARGEST_TEXT}
                 // A deck has sizes such as 37.333, of which nobody sees more. An empty field is no size yet.
                 number={size() ? Math.round(size() * 10) / 10 : null}
                 disabled={props.busy}
