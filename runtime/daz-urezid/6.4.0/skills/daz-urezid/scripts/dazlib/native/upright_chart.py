@@ -106,9 +106,7 @@ def _extremes(data: ChartData, series: DrawnSeries) -> Reach:
 def _read_value_labels(data: ChartData, drawing: ChartDrawing, series: DrawnSeries) -> None:
     of_bars = "stacked" if series.grouping in ("stacked", "percentStacked") else data.kind
     for i, (marks, entry, spots) in enumerate(zip(series.marks, data.series, series.spots)):
-        # Areas have no places for labels, but the lines along their edges have.
-        if data.kind != "area" or marks.stroke and not marks.outlined:
-            read_value_labels(drawing, marks, entry.values, spots, PLACES["line" if i in series.lines else of_bars])
+        read_value_labels(drawing, marks, entry.values, spots, PLACES["line" if i in series.lines else of_bars])
 
 
 def _starts_on_axis(drawing: ChartDrawing, places: Places, default: bool) -> bool:
