@@ -40,6 +40,9 @@ class WordDocuments(unittest.TestCase):
             "# 3. Sales\n\n  - 3.a) north\n  - 3.b) south\n\n# 4. Costs\n\n  - 4.a) west\n- ships\n- trains\n",
         )
 
+    def test_a_minus_begins_no_list(self):
+        self.assertEqual(markdown(self, "docx", word(paragraph("- 5 % sales"))), "\\- 5 % sales\n")
+
     def test_only_what_people_see_is_read(self):
         box = "<w:txbxContent><w:p><w:r><w:t>in a box</w:t></w:r></w:p></w:txbxContent>"
         parts = {

@@ -4,13 +4,13 @@ from collections.abc import Iterable, Sequence
 from urllib.parse import quote
 
 DEEPEST_HEADING = 6
-_at_line_start = re.compile(r"^(\s*)(#{1,6}(?=\s)|>|\||={3,}|-{3,}|```|~~~)", re.MULTILINE)
+_at_line_start = re.compile(r"^(\s*)((?:#{1,6}|[-+*])(?=\s)|>|\||={3,}|-{3,}|```|~~~)", re.MULTILINE)
 _item = re.compile(r"\s*(?:-|[0-9]+[.)]) ").match
 _control = re.compile("[\x00-\x08\x0b-\x1f\x7f\u2028\u2029\ufeff]")
 
 
 def plain(text: str) -> str:
-    """A text whose lines can't be taken for headings, tables or pictures."""
+    """A text whose lines can't be taken for headings, items, tables or pictures: "- 5 %" is a loss."""
     text = _control.sub(" ", text).replace("![", "!\\[")
     return _at_line_start.sub(r"\1\\\2", text)
 
