@@ -17,6 +17,8 @@ MOST_CHARACTERS = 4_000_000
 FEWEST_CHARACTERS = 20_000
 """For one sheet, however many there are."""
 LONGEST_SAMPLE = 60
+LONGEST_CONTENTS = 600
+"""Of all names of sheets. Those that are hidden take a third at most, and stand behind the others."""
 _long_fraction = re.compile(r"^(-?[0-9]+\.[0-9]{0,3}?[1-9][0-9]{0,2})[0-9]*$")
 
 
@@ -32,9 +34,15 @@ def xlsx_to_markdown(path: Path, _: PictureFolder) -> str:
 
 
 def _contents(workbook: Workbook) -> str:
-    names = ", ".join(f"{sheet.name} ({_size(sheet)})" for sheet in workbook.sheets)
-    hidden = f" Hidden and left out: {', '.join(workbook.hidden)}." if workbook.hidden else ""
+    left_out = _listed(workbook.hidden, LONGEST_CONTENTS // 3)
+    names = _listed([f"{sheet.name} ({_size(sheet)})" for sheet in workbook.sheets], LONGEST_CONTENTS - len(left_out))
+    hidden = f" Hidden and left out: {left_out}." if left_out else ""
     return plain(f"Workbook with {len(workbook.sheets)} sheet{'s' * (len(workbook.sheets) != 1)}: {names}.{hidden}")
+
+
+def _listed(names: Sequence[str], room: int) -> str:
+    text = ", ".join(names)
+    return text if len(text) <= room else f"{text[:room]}…"
 
 
 def _size(sheet: Sheet) -> str:
@@ -44,7 +52,7 @@ def _size(sheet: Sheet) -> str:
 
 def _overview(workbook: Workbook) -> Iterator[str]:
     """What the workbook holds, then the same room for each sheet: its head, its end, and what fits between."""
-    contents = _contents(workbook)[: BEGINNING // 3]
+    contents = _contents(workbook)
     yield contents
     filled = [sheet for sheet in workbook.sheets if sheet.rows]
     room = (BEGINNING - len(contents)) // len(filled)

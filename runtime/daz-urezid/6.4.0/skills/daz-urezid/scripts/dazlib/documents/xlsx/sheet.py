@@ -44,11 +44,11 @@ def read_sheet(file: BinaryIO) -> RawSheet:
     first: list[tuple[int, Row]] = []
     last: deque[tuple[int, Row]] = deque(maxlen=LAST_ROWS)
     count = 0
-    deadline = time.monotonic() + LONGEST_SECONDS
+    deadline = time.process_time() + LONGEST_SECONDS
     for number, row in _rows(file):
         count += 1
         (first if len(first) < MOST_ROWS else last).append((number, row))
-        if count % 256 == 0 and time.monotonic() > deadline:
+        if count % 256 == 0 and time.process_time() > deadline:
             return RawSheet(first, count, False)
     return RawSheet([*first, *last], count, True)
 
