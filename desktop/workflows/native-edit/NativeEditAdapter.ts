@@ -13,7 +13,7 @@ import type { DazUrezidProjectRef } from "@vantelo/contracts/runtimeStatus"
 import * as z from "zod"
 import { isDiskFull } from "../../files/isDiskFull.ts"
 import { jsonText, replaceFile } from "../../files/replaceFile.ts"
-import { NAME_LIMIT, sanitizeFilename, withEnding } from "../../files/sanitizeFilename.ts"
+import { sanitizeFilename, withEnding } from "../../files/sanitizeFilename.ts"
 import { isPresent } from "../../runtime/presence.ts"
 import { complaintOf, type EndedProcess, hasSucceeded } from "../../runtime/process/EndedProcess.ts"
 import { checkNativeEditPlan } from "./checkNativeEditPlan.ts"
@@ -104,9 +104,10 @@ export class NativeEditAdapter {
     const { projectPath } = project
     const execution = executionSchema.parse(JSON.parse(await readFile(join(projectPath, executionPath), "utf8")))
     const { fileName, pagePlan, pagePlanPresent } = execution
-    const delivery = await this.#runner.delivery(projectPath, fileName, { signal })
+    const exported = exportedName(fileName)
+    const delivery = await this.#runner.delivery(projectPath, exported, { signal })
     requireSuccess(delivery)
-    const report = join(await this.#runner.open(projectPath), workspacePaths.validation, reportName(fileName))
+    const report = join(await this.#runner.open(projectPath), workspacePaths.validation, reportName(exported))
     const postflight: unknown = JSON.parse(await readFile(report, "utf8"))
     return parseNativeEditValidation({
       ...{ postflight, fileName, pagePlan, pagePlanPresent },
@@ -130,7 +131,7 @@ export class NativeEditAdapter {
     replaceFile(join(projectPath, NATIVE_EDIT_QUALITY_REPORT_RELATIVE_PATH), report)
     if (quality.result.exitCode === 1) requireAcceptedQuality(report, workspace, plan.acceptedWarningCodes)
     const fileName = outputName(outputBaseName, this.#now())
-    const { result, output } = await this.#runner.export(projectPath, fileName, nativeData, { signal })
+    const { result, output } = await this.#runner.export(projectPath, exportedName(fileName), nativeData, { signal })
     requireSuccess(result)
     if (!(await lstat(output)).isFile()) throw new Error("DAZ Urezid did not create the Edit Native export")
     return { fileName, output, pagePlan }
@@ -185,11 +186,11 @@ const outputName = (baseName: string, time: Date): string => {
   const day = part(time.getFullYear(), 4) + part(time.getMonth() + 1) + part(time.getDate())
   const clock = part(time.getHours()) + part(time.getMinutes()) + part(time.getSeconds())
   const ending = `_${day}-${clock}-${part(time.getMilliseconds(), 3)}`
-  // Its report has a longer ending.
-  return withEnding(sanitizeFilename(`${baseName}.pptx`), ending, NAME_LIMIT - REPORT_ENDING.length)
+  return withEnding(sanitizeFilename(`${baseName}.pptx`), ending)
 }
 
-const REPORT_ENDING = ".report.json"
+/** Python can't open long paths on Windows, so it knows the deck by its time alone. */
+const exportedName = (fileName: string) => `deck${fileName.slice(fileName.lastIndexOf("_"))}`
 
 /** So the exporter calls what it found in its own deck. */
-const reportName = (fileName: string) => fileName.replace(/\.pptx$/, REPORT_ENDING)
+const reportName = (exported: string) => exported.replace(/\.pptx$/, ".report.json")

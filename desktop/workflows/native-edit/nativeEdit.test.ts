@@ -124,6 +124,9 @@ describe("a deck of the user", { timeout: 60_000 }, () => {
   it("can be filled for a project with a very long name", async () => {
     using deck = await open(1)
     expect((await deck.fill(planOf(slideOf(1)), "年".repeat(120))).filled).toHaveLength(1)
+    // On Windows the presentation runtime opens no path of more than 260 characters.
+    const files = readdirSync(join(deck.path, "native_edit"), { recursive: true, encoding: "utf8" })
+    expect(Math.max(...files.map(({ length }) => length))).toBeLessThan(80)
   })
 
   it("is refused with the reason when it is none", async () => {
