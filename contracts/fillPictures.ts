@@ -28,6 +28,8 @@ export const fillSlideLookSchema = z.strictObject({
       anchor: place,
       /** How far each line is indented that has words. Older projects don't tell. */
       levels: z.array(naturalNumber).default([]),
+      /** How large each of these lines is, in canvas units. Older projects don't tell. */
+      sizes: z.array(z.number().nonnegative()).default([]),
     }),
   ),
   /** Where tables and charts stand, in canvas units. */

@@ -423,6 +423,7 @@ const pictureOf = ({ sourceSlide, pageType, slots, tables, charts }: Slide): Fil
       align: "start",
       anchor: "start",
       levels: [],
+      sizes: [],
     })),
     data: [...tables, ...charts].map(({ id }) => ({ id, x: 72, y: 170, width: 740, height: 420 })),
     url: previewOf([{ svg: `<path fill="${ground}" d="M0 0h1280v720H0z"/><path fill="#F2B035" d="M0 0h24v720H0z"/>` }]),

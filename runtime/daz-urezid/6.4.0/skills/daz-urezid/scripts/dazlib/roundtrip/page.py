@@ -69,7 +69,7 @@ def _texts(bodies: Sequence[TextBody | None], frame: Frame | None) -> str:
     for body in filter(None, bodies):
         seen: set[int] = set()
         for line in lines_of(body):
-            size = max((run.size for run in line.runs), default=24.0) * body.scale
+            size = line.size * body.scale
             y += size * LINE_HEIGHT
             begins = "" if line.paragraph in seen or is_first else BEGINS_PARAGRAPH
             seen.add(line.paragraph)

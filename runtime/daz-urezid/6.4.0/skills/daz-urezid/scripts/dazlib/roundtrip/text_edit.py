@@ -37,6 +37,11 @@ class Line(NamedTuple):
     def text(self) -> str:
         return shown("".join(run.text for run in self.runs))
 
+    @property
+    def size(self) -> float:
+        """That of its largest words, in pixels; see `TextBody.scale`."""
+        return max((run.size for run in self.runs), default=24.0)
+
 
 def shown(text: str) -> str:
     """Line feeds in the deck's file are blanks on its slides."""

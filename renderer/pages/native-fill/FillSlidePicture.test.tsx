@@ -1,0 +1,26 @@
+import { render } from "@solidjs/testing-library"
+import { fillSlidePictureSchema } from "@vantelo/contracts/fillPictures"
+import { expect, it } from "vitest"
+import { exampleNativeFillStates } from "../../testing/exampleNativeFill.ts"
+import { FillSlidePicture } from "./FillSlidePicture.tsx"
+
+it("draws each line as large as the one that stood there, and further ones as the last", () => {
+  const { library } = exampleNativeFillStates().plan
+  const slot = { ...library!.slides[0]!.slots[0]!, text: "91 %\nof all\nports" }
+  const text = { id: slot.id, color: "#111111", fonts: [], isBold: false, align: "start", anchor: "start" }
+  const picture = fillSlidePictureSchema.parse({
+    sourceSlide: 1,
+    accents: [],
+    texts: [{ ...text, sizes: [88, 20] }],
+    data: [],
+    url: "data:image/svg+xml;base64,",
+  })
+  const source = { ...library!.slides[0]!, slots: [slot] }
+  const { container } = render(() => <FillSlidePicture canvas={library!.canvas} source={source} picture={picture} />)
+  const lines = [...container.querySelectorAll<HTMLElement>(".fill-paper__line")]
+  expect(lines.map(({ textContent, dataset }) => [textContent, dataset["size"]])).toEqual([
+    ["91 %", "88"],
+    ["of all", "20"],
+    ["ports", "20"],
+  ])
+})
