@@ -4,6 +4,7 @@
  */
 import type { Element } from "@xmldom/xmldom"
 import type { TextWidths } from "../../runtime/svg/TextWidths.ts"
+import { sharedEnd, sharedStart } from "./changesBetween.ts"
 import { widthOfLine, widthOfWords } from "./layOutText.ts"
 import { firstUnit, fit, fullLines, keptBreaks } from "./lineBreaks.ts"
 import { joinLines, lineLike, separateLines, splitAt, splitLine } from "./lineElements.ts"
@@ -11,7 +12,7 @@ import { arrangeLines, type LineMeasures, measureLines } from "./lineMeasures.ts
 import { isHeadline, joint, markParagraphs, type Paragraph, readParagraphs } from "./paragraphs.ts"
 import { emptyText, isIndent, readLines, textsIn } from "./textLines.ts"
 import type { TextRoom } from "./textRoom.ts"
-import { sharedEnd, sharedStart, writeRuns } from "./writeRuns.ts"
+import { writeRuns } from "./writeRuns.ts"
 
 export interface Room extends TextRoom {
   readonly widths: TextWidths
@@ -84,6 +85,13 @@ const setLines = (text: Element, { wanted, start, end, factor }: Change, room: R
 /** Stands between paragraphs while they are one line, so that words keep their looks when a paragraph is parted or joined. */
 const separator = "\uFDD0"
 
+/** What only changes its place does so with its looks. */
+const inOrderOf = (values: readonly string[], paragraphs: readonly Paragraph[]): readonly Paragraph[] => {
+  const staying = new Set(values.flatMap((value) => paragraphs.find(({ words }) => words === value) ?? []))
+  const next = staying.values()
+  return paragraphs.map((paragraph) => (staying.has(paragraph) ? next.next().value! : paragraph))
+}
+
 const rewritten = (
   text: Element,
   { above, changed, below }: Readonly<Record<"above" | "changed" | "below", readonly Paragraph[]>>,
@@ -92,7 +100,7 @@ const rewritten = (
   const line =
     changed.length > 0
       ? joinLines(
-          changed.map((paragraph) => joinLines(elementsOf(paragraph), joint)),
+          inOrderOf(values, changed).map((paragraph) => joinLines(elementsOf(paragraph), joint)),
           () => separator,
         )
       : lineLike(elementsOf((above.at(-1) ?? below[0])!)[0]!)

@@ -1,6 +1,6 @@
+import { sharedEnd, sharedStart } from "./changesBetween.ts"
 import { joint, listMarkOf, type Paragraph } from "./paragraphs.ts"
 import { lineText } from "./textLines.ts"
-import { sharedEnd, sharedStart } from "./writeRuns.ts"
 
 const east = "\\u2e80-\\uffe6"
 const opening = "（【《「『“‘([{"
