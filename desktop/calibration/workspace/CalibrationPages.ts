@@ -6,6 +6,7 @@ import type { DraftText } from "../stores/SqliteCalibrationPersistence.ts"
 import type { IndexedSlide, LoadedSlide } from "../svg-edit/LocalSlideEditingPersistence.ts"
 import { forSlides, PreviewPictures } from "../svg-edit/PreviewPictures.ts"
 import { inlineSvgProjectImages } from "../svg-edit/projectImages.ts"
+import { withReadingOrder } from "../svg-edit/withReadingOrder.ts"
 import type { XmlSvgEditTransformer } from "../svg-edit/XmlSvgEditTransformer.ts"
 import type { CalibrationSourcePage } from "./CalibrationSource.ts"
 import { Recollection } from "./Recollection.ts"
@@ -128,7 +129,7 @@ export class CalibrationPages {
   }
 
   async #draw(size: PreviewSize, projectRoot: string, page: string): Promise<string | undefined> {
-    const svg = withAlikeFonts(page)
+    const svg = withAlikeFonts(withReadingOrder(page))
     const inlined = await inlineSvgProjectImages({ projectRoot, svg, pictures: this.#pictures[size] })
     const url = `data:image/svg+xml;base64,${Buffer.from(inlined).toString("base64")}`
     return url.length > longestPreview ? undefined : url
