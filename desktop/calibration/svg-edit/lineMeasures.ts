@@ -3,8 +3,7 @@ import type { TextWidths } from "../../runtime/svg/TextWidths.ts"
 import { widthOfWords } from "./layOutText.ts"
 import { tidy } from "./Matrix.ts"
 import { listMarkOf, type Paragraph } from "./paragraphs.ts"
-import { inherited } from "./SvgPage.ts"
-import { sizeOf } from "./textLines.ts"
+import { anchorOf, sizeOf } from "./textLines.ts"
 
 /** How the lines of a text stand to each other, for those that take their places. */
 export interface LineMeasures {
@@ -46,8 +45,7 @@ export const measureLines = (paragraphs: readonly Paragraph[], factor: number, w
       const mark = listMarkOf(line.textContent ?? "")
       const [known] = hangs.get(mark !== "") ?? []
       if (known) return known.lines[1]!.x - known.lines[0]!.x
-      const isLeft = (inherited(line, "text-anchor") ?? "start") === "start"
-      return isLeft ? widthOfWords(mark, line, widths) : 0
+      return anchorOf(line) === "start" ? widthOfWords(mark, line, widths) : 0
     },
   }
 }

@@ -30,6 +30,15 @@ export const emptyText = (element: Element): Text => {
   return text
 }
 
+export type LineEnd = "start" | "middle" | "end"
+
+/** What of a line stands at its place, seen from the left: a text that is read from the right starts there. */
+export const anchorOf = (line: Element): LineEnd => {
+  const anchor = inherited(line, "text-anchor")
+  if (anchor === "middle") return anchor
+  return (anchor === "end") === (inherited(line, "direction") === "rtl") ? "start" : "end"
+}
+
 const placeOf = (element: Element, name: string): number | undefined => {
   const value = Number.parseFloat(element.getAttribute(name) ?? "")
   return Number.isFinite(value) ? value : undefined
