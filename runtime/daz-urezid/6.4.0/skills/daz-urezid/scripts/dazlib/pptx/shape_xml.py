@@ -50,11 +50,12 @@ class ShapeWriter:
         theme: Theme,
         relations: Relations,
         holders: Mapping[int, Holder] = MappingProxyType({}),
+        reads_leftwards: bool = False,
     ) -> None:
         """`holders` are the places of the layout that things fill, by the identity of these."""
         self._package, self._theme, self._relations, self._holders = package, theme, relations, holders
         self._palette = theme.palette
-        self._text = TextWriter(theme, relations, self.embed)
+        self._text = TextWriter(theme, relations, self.embed, reads_leftwards)
         self._names = ObjectNames(theme.in_chinese)
         self._last_id = 1
 

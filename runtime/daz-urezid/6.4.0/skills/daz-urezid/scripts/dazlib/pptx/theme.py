@@ -13,7 +13,6 @@ class Theme(NamedTuple):
     palette: Palette
     fonts: ThemeFonts
     in_chinese: bool = False
-    reads_leftwards: bool = False
 
 
 def add_theme(package: Package, name: str, theme: Theme) -> None:
