@@ -1,3 +1,5 @@
+import { isRightToLeft } from "./direction.ts"
+
 /** How wide text is, from the table of the skill pack: the same as in the deck. */
 export interface FontMetrics {
   readonly characters: string
@@ -13,6 +15,8 @@ const weightless = /[\u0300-\u036f]|[\u200b-\u200d\u2060]|[\ufe0e\ufe0f]/
 /** In thousandths of the font size, for characters that the table lacks. */
 const unlistedWidth = (character: string) => {
   if (wide.test(character)) return 1000
+  // Arabic letters are narrower where they are joined, and vowels stand above and below them.
+  if (isRightToLeft(character)) return /\p{M}/u.test(character) ? 0 : 480
   return weightless.test(character) ? 0 : 600
 }
 

@@ -4,10 +4,13 @@ The table holds widths of free fonts that equal the named ones. Chinese, Japanes
 """
 import json
 import re
+import unicodedata
 from collections.abc import Sequence
 from functools import lru_cache
 from pathlib import Path
 from typing import NamedTuple
+
+from .direction import is_right_to_left
 
 EAST_ASIAN = re.compile(
     "[\u1100-\u11ff\u2e80-\ua4cf\ua960-\ua97f\uac00-\ud7ff\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60\uffe0-\uffe6"
@@ -139,6 +142,9 @@ def _table() -> dict[str, Font]:
 def _unlisted(character: str) -> int:
     if EAST_ASIAN.match(character) or _PICTOGRAM.match(character):
         return 1000
+    if is_right_to_left(character):
+        # Arabic letters are narrower where they are joined, and vowels stand above and below them.
+        return 0 if unicodedata.combining(character) else 480
     # Joiners, accents that combine and other marks take no room of their own.
     return 0 if character in "\u200b\u200c\u200d\u2060\ufe0e\ufe0f" or "\u0300" <= character <= "\u036f" else 560
 
