@@ -192,13 +192,16 @@ it("shows what is drawn of a paused draft, and lets go of it without the agent",
   expect(cards()).toHaveLength(14)
 })
 
-it("promises pictures in every new deck only where a template has some", async () => {
+it("promises pictures in every new deck only where a template has some, and offers to choose a missing logo", async () => {
   const promise = () => screen.queryByText(t("templateCreate.retained.description"))
+  const offer = () => screen.queryByText(t("templateCreate.retained.logoAction"))
   await show(drafts.ready)
-  expect(promise()).not.toBeNull()
+  expect([promise(), offer()]).toEqual([expect.anything(), null])
   await show({ ...drafts.ready, retainedContent: [] })
   await see(t("templateCreate.retained.none"))
   expect(promise()).toBeNull()
+  await press(t("templateCreate.retained.logoAction"))
+  await see(t("templateCreate.logo.choose"))
 })
 
 it("calls no template unreadable for what its slides say or hide", async () => {

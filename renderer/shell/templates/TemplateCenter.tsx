@@ -53,6 +53,7 @@ export function TemplateCenter(props: TemplateCenterProps) {
               onUse={props.onUse}
               onClose={center.closeFlow}
               onDeleted={center.closeFlow}
+              onBeginAgain={center.openCreate}
             />
           </Match>
           <Match when={center.data()}>
