@@ -2,6 +2,7 @@
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { EditableSvgElement, SvgEditCommand } from "@vantelo/contracts/slideEditing"
 import { takesWordsAlong } from "@vantelo/contracts/takesWordsAlong"
+import { writeSame } from "@vantelo/contracts/writtenNumbers"
 
 export interface PageRules {
   readonly isLocked: boolean
@@ -18,16 +19,26 @@ export const requireUnlocked = ({ isLocked }: PageRules): void => {
   if (isLocked) throw new Error("Calibration page does not support direct editing")
 }
 
-/** `inspect` gives the elements of the page before the changes. Most decks needn't be looked at. */
+/** `inspect` gives the elements of the page before the changes. Those that leave all words needn't look at them. */
 export const requireAllowed = (
   rules: PageRules,
   commands: readonly SvgEditCommand[],
   inspect: () => readonly EditableSvgElement[],
 ): void => {
   requireUnlocked(rules)
-  if (!rules.keepsWords) return
+  if (!commands.some(({ type }) => type === "set-text" || type === "delete")) return
   const elements = inspect()
-  if (commands.some((command) => changesWords(command, elements))) throw new Error("Beautify text is immutable")
+  if (rules.keepsWords && commands.some((command) => changesWords(command, elements))) {
+    throw new Error("Beautify text is immutable")
+  }
+  const refused = commands.find((command) => changesAxis(command, elements))
+  if (refused) throw new Error(`${refused.elementId} follows the numbers of its chart: change those, and leave it out`)
+}
+
+const changesAxis = (command: SvgEditCommand, elements: readonly EditableSvgElement[]): boolean => {
+  if (command.type !== "set-text") return false
+  const changed = elements.find(({ id }) => id === command.elementId)
+  return changed?.kind === "text" && changed.isFixed === true && !writeSame(command.value, changed.text)
 }
 
 const changesWords = ({ type, elementId }: SvgEditCommand, elements: readonly EditableSvgElement[]): boolean => {

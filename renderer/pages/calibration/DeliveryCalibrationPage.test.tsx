@@ -1,4 +1,5 @@
 import { cleanup, fireEvent, screen, within } from "@solidjs/testing-library"
+import type { EditableSvgElement } from "@vantelo/contracts/slideEditing"
 import { beforeEach, expect, it, vi } from "vitest"
 import type { VanteloWorkspaces } from "../../bridge/VanteloBridge.ts"
 import { type ExampleCalibrationState, exampleCalibrationStates } from "../../testing/exampleCalibrationStates.ts"
@@ -258,12 +259,14 @@ it.each([
   expect([commands(api), screen.queryByText(t("calibration.action.failed"))]).toEqual([["ACCEPT_PROPOSAL"], null])
 })
 
-it("shows what another window has written as soon as its user comes back", async () => {
+it("shows what another window has written as soon as its user comes back, also where they have just typed", async () => {
   const api = open()
   await selectTitle()
+  await type("Revenue ")
+  await wait(400)
   const { loadCalibration } = api.vanteloWorkspaces
   const news = structuredClone((await loadCalibration({ projectId: "project-00" })) as any)
-  const shown = news.data.workspace.editing.document.elements.find(({ text }: any) => text === textField().value)
+  const shown = news.data.workspace.editing.document.elements.find(({ text }: any) => text?.trim() === "Revenue")
   shown.text = "From another window"
   vi.mocked(loadCalibration).mockResolvedValueOnce(news)
   window.dispatchEvent(new Event("focus"))
@@ -796,13 +799,22 @@ it("offers the agent as soon as it is ready", async () => {
 })
 
 /** All that stands on the slide in view belongs to one chart. */
-const openChart = (known: Answer, preserveText: boolean) => {
+const openChart = (known: Answer, preserveText: boolean, note: Partial<EditableSvgElement> = {}) => {
   cleanup()
   const answer = structuredClone(known)
   const elements = answer.ok ? answer.data.workspace.editing!.document.elements : []
-  for (const element of elements) element.partOf = 1
+  for (const element of elements) Object.assign(element, { partOf: 1, ...note })
   return open(undefined, preserveText, [answer, answer])
 }
+
+it.each([
+  ["calibration.numberFixed", { isFixed: true }, true],
+  ["calibration.numberBeside", { isBeside: true }, false],
+] as const)("says beside a number of a chart what writing there would do: %s", async (reason, note, isReadOnly) => {
+  openChart(await open().vanteloWorkspaces.loadCalibration({ projectId: "project-00" }), false, note)
+  await selectTitle()
+  expect([textField().readOnly, screen.queryByText(t(reason)) !== null]).toEqual([isReadOnly, true])
+})
 
 it("deletes no bar of a chart whose words have to stay", async () => {
   const api = openChart(await open().vanteloWorkspaces.loadCalibration({ projectId: "project-00" }), true)
