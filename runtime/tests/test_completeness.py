@@ -66,6 +66,21 @@ class Completeness(unittest.TestCase):
         drawn = f'<g id="it" data-pptx-replace-with="chart"><metadata>{data}</metadata>{lines}{names}</g>'
         self.assertEqual(self.missing(drawn, drawn), [])
 
+    def test_bars_on_top_of_each_other_reach_farther_down_than_any_value(self):
+        bars = "".join(
+            f'<rect x="{180 + 100 * i}" y="{200 + top}" width="40" height="{high}"/>'
+            for i, parts in enumerate((((0, 40), (40, 24)), ((0, 36), (-30, 30))))
+            for top, high in parts
+        )
+        ticks = "".join(
+            f'<text x="100" y="{204 - 2 * k}" text-anchor="end" font-size="12">{k}</text>' for k in (-40, -20, 0, 20)
+        )
+        names = '<text x="200" y="320" text-anchor="middle">a</text><text x="300" y="320" text-anchor="middle">b</text>'
+        series = [{"name": "one", "values": [-20, -18]}, {"name": "two", "values": [-12, 15]}]
+        data = json.dumps({"type": "column", "categories": ["a", "b"], "series": series})
+        drawn = f'<g id="it" data-pptx-replace-with="chart"><metadata>{data}</metadata>{bars}{ticks}{names}</g>'
+        self.assertEqual(self.missing(drawn, drawn), [])
+
     def test_no_axis_ends_before_a_value(self):
         # The labels on the page leave no room for a whole step above the value, so the axis has a limit.
         ticks = "".join(

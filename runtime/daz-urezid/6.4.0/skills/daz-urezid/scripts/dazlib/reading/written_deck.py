@@ -104,8 +104,8 @@ class WrittenChart:
 
     def _axis_labels(self, axis: etree._Element) -> Iterator[str]:
         step = _number(axis, "c:majorUnit", 0.0)
-        lowest = min((value for _, values in self.series for value in values.values()), default=0.0)
-        start = _number(axis, "c:scaling/c:min", min(0.0, lowest // step * step if step else 0.0))
+        # An axis may begin anywhere below zero when the office program chooses.
+        start = _number(axis, "c:scaling/c:min", -MOST_STEPS / 2 * step)
         code = axis.find("c:numFmt", NAMES).get("formatCode")
         for i in range(MOST_STEPS if step else 0):
             yield formatted(float(f"{start + i * step:.12g}"), code)
