@@ -53,7 +53,8 @@ def arrangements(data: ChartData, drawing: ChartDrawing, centers: Sequence[float
         for grouping, arranged in ways if len(data.series) > 1 else ways[:1]:
             for foot in feet:
                 rows = [arranged(drawing, group, foot, values) for group, values in zip(bars, columns)]
-                if None not in rows and all(any(column) for column in zip(*rows)):
+                is_whole = None not in rows and all(any(column) for column in zip(*rows))
+                if is_whole and (len(rows) > 1 or _stands_around(drawing, rows[0], centers[0])):
                     yield Arrangement(grouping, foot, rows)
 
 
@@ -88,6 +89,12 @@ def _without_grounds(drawing: ChartDrawing, groups: Sequence[Sequence[Bar]]) -> 
         left_out = {furthest_back[ground] for ground in grounds}
         kept.append([bar for bar in group if id(bar.shape) not in left_out])
     return kept
+
+
+def _stands_around(drawing: ChartDrawing, row: Row, center: float) -> bool:
+    """Whether the bars of the only category stand at its name, where the marks of a legend don't."""
+    spans = [drawing.span(bar.bounds) for bar in row if bar]
+    return min(start for start, _ in spans) <= center <= max(end for _, end in spans)
 
 
 def _rounded_reach(drawing: ChartDrawing, bar: Bar) -> tuple[int, int]:

@@ -13,7 +13,8 @@ class Scale(NamedTuple):
         return self.zero + self.unit * value
 
     def value(self, place: float) -> float:
-        return float(f"{(place - self.zero) / self.unit:.4g}")
+        # A trace beside zero would be a value of its own.
+        return float(f"{round(place - self.zero, 3) / self.unit:.4g}")
 
 
 def scale_through(pairs: Sequence[tuple[float, float]], tolerance: float) -> Scale | None:

@@ -3,7 +3,7 @@ from collections.abc import Sequence
 
 from ..drawing.geometry import Box
 from ..drawing.items import Item
-from .axis_limits import ENDLESS, Reach, settle_limits
+from .axis_limits import ENDLESS, Reach, hold_zero, settle_limits
 from .chart import Chart, plain_chart
 from .chart_drawing import ChartDrawing, font_of
 from .payload import ChartData
@@ -49,6 +49,8 @@ def _take_labels(chart: Chart, drawing: ChartDrawing) -> None:
         axis = chart.values
         axis.label, axis.number_format, axis.step = font_of(ticks.labels[0][1]), ticks.number_format, ticks.step
         settle_limits(axis, ticks.reach, values, ANYTHING)
+    if chart.data.kind in ("bar", "column", "area"):
+        hold_zero(chart.values, values)
     for marks, series in zip(chart.marks, chart.data.series):
         read_loose_labels(drawing, marks, series.values)
         marks.label_place = PLACES.get(chart.data.kind, ("",))[0]
