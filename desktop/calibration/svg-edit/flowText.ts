@@ -4,7 +4,7 @@
  */
 import type { Element } from "@xmldom/xmldom"
 import type { TextWidths } from "../../runtime/svg/TextWidths.ts"
-import { sharedEnd, sharedStart } from "./changesBetween.ts"
+import { separator, sharedEnd, sharedStart } from "./changesBetween.ts"
 import { widthOfLine, widthOfWords } from "./layOutText.ts"
 import { firstUnit, fit, fullLines, keptBreaks } from "./lineBreaks.ts"
 import { joinLines, lineLike, separateLines, splitAt, splitLine } from "./lineElements.ts"
@@ -81,9 +81,6 @@ const setLines = (text: Element, { wanted, start, end, factor }: Change, room: R
   arrangeLines(paragraphs, measures)
   markParagraphs(paragraphs, isHeadline(text))
 }
-
-/** Stands between paragraphs while they are one line, so that words keep their looks when a paragraph is parted or joined. */
-const separator = "\uFDD0"
 
 /** What only changes its place does so with its looks. */
 const inOrderOf = (values: readonly string[], paragraphs: readonly Paragraph[]): readonly Paragraph[] => {

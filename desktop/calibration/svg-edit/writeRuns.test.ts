@@ -24,7 +24,7 @@ describe("words keep their looks while others around them change", () => {
     })
   const seen = (svg: string) =>
     svg
-      .replaceAll(/<tspan font-weight[^>]*>([^<]+)<\/tspan>/g, "*$1*")
+      .replaceAll(/<tspan font-weight[^>]*>([^<]+?) *<\/tspan>/g, "*$1*")
       .replaceAll(/<a href[^>]*>([^<]+)<\/a>/g, "[$1]")
       .split(/(?=<tspan[^>]* y=)/)
       .slice(1)
@@ -38,11 +38,29 @@ describe("words keep their looks while others around them change", () => {
     ["with a line less and another changed", list, ["• *Revenue* grew by *12 %* in Berlin", "• *Staff* is larger"]],
     ["with a line more", list, ["• *Revenue* grew", "• A new one", "• *Costs* fell", "• *Staff* stays at 140"]],
     ["in another order", list, list.toReversed()],
+    ["with other names", ["• *Anna Keller*, CEO", "• *Kai Lu*, CFO"], ["• *Tom Berg*, CFO", "• *Ina Ito*, CTO"]],
+    ["without its first word", ["*Note:* this matters"], ["This matters"]],
     ["in Chinese", chinese, ["• *收入*增长*15%*", "• *成本*下降不大，见新[报告]"]],
   ])("%s", (_, before, after) => {
     const value = after.join("\n").replaceAll(/[*[\]]/g, "")
     const text = page(`<text id="t" font-size="20">${drawn(before).join("")}</text>`)
     const { svg } = new XmlSvgEditTransformer().apply(text, [{ type: "set-text", elementId: "t", value }])
     expect(seen(svg)).toEqual(after)
+  })
+
+  it.each([
+    ["Led by *Anna Keller* since 2020", "Anna Keller", "Tom Berg", "Led by *Tom Berg* since 2020"],
+    ["good *good* work", "good", "good and good", "good and good *good* work"],
+  ])("in %j, also when others are typed letter by letter", (before, selected, typed, after) => {
+    const words = before.replaceAll("*", "")
+    const commands = Array.from(typed, (_, index) => ({
+      type: "set-text" as const,
+      elementId: "t",
+      value: words.replace(selected, typed.slice(0, index + 1)),
+    }))
+    const text = page(`<text id="t" font-size="20">${drawn([before]).join("")}</text>`)
+    const transformer = new XmlSvgEditTransformer()
+    const written = commands.reduce((svg, command) => transformer.apply(svg, [command]).svg, text)
+    expect(seen(written).map((line) => line.replaceAll(/ +/g, " "))).toEqual([after])
   })
 })
