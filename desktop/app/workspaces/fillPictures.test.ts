@@ -10,13 +10,14 @@ it("brings the deck's pictures along with its slides, and nothing for a deck tha
     "native_edit/pictures/looks.json": JSON.stringify([
       { ...look, sourceSlide: 3, texts: [{ ...text, fonts: ["Calibri"] }] },
     ]),
-    "native_edit/pictures/svg/3.svg": `<svg xmlns="http://www.w3.org/2000/svg"><image href="../images/logo.gif"/></svg>`,
+    "native_edit/pictures/svg/3.svg": `<svg xmlns="http://www.w3.org/2000/svg"><image href="../images/logo.gif"/><text>תל אביב.</text></svg>`,
     "native_edit/pictures/images/logo.gif": "GIF89a",
   })
   const [picture] = await fillPictures(folder.path)
   expect(picture!.texts[0]!.fonts).toEqual(["Calibri", "Carlito"])
   const svg = Buffer.from(picture!.url.split(",")[1]!, "base64").toString()
   expect(svg).toContain(`href="data:image/gif;base64,${Buffer.from("GIF89a").toString("base64")}"`)
+  expect(svg).toContain("<text>\u2067תל אביב.")
   using other = temporaryFolder({})
   expect(await fillPictures(other.path)).toEqual([])
 })
