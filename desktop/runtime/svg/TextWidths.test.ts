@@ -7,6 +7,6 @@ it.each(["Geschäftsführung", "Tiếng Việt", "❤ für Zoë"])(
     const widths = new TextWidths({ characters: "", families: {} })
     const widthOf = (text: string) => widths.of(text, { families: "Arial", size: 20, bold: false })
     const written = words.normalize("NFD").replace("❤", "❤\ufe0f")
-    expect(widthOf(`${written}\u200b`)).toBe(widthOf(words))
+    expect(widthOf(`\u200f${written}\u200b`)).toBe(widthOf(words))
   },
 )

@@ -9,8 +9,11 @@ export interface FontMetrics {
 const wide =
   /[\u1100-\u11ff\u2e80-\ua4cf\ua960-\ua97f\uac00-\ud7ff\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60\uffe0-\uffe6\u{1f000}-\u{3ffff}]/u
 
-/** Macs write an accent as a character of its own, which stands on the one before. Joiners take no room either. */
-const weightless = /[\u0300-\u036f]|[\u200b-\u200d\u2060]|[\ufe0e\ufe0f]/
+/**
+ * Macs write an accent as a character of its own, which stands on the one before. Joiners and signs that tell how to read take
+ * no room either.
+ */
+const weightless = /[\u0300-\u036f]|[\u200b-\u200f\u202a-\u202e\u2060-\u2069]|[\ufe0e\ufe0f]/
 
 /** In thousandths of the font size, for characters that the table lacks. */
 const unlistedWidth = (character: string) => {

@@ -17,6 +17,8 @@ EAST_ASIAN = re.compile(
     "\U00020000-\U0003ffff]"
 )
 _PICTOGRAM = re.compile("[\u2460-\u24ff\u2600-\u27bf\U0001f000-\U0001faff]")
+_WEIGHTLESS = re.compile("[\u0300-\u036f\u200b-\u200f\u202a-\u202e\u2060-\u2069\ufe0e\ufe0f]")
+"""Accents that combine, joiners and signs that tell how to read."""
 
 _east_asian_family = re.compile(
     r"CJK|YaHei|JhengHei|SimSun|SimHei|NSimSun|MingLiU|PingFang|Heiti|STSong|Songti|Kaiti|FangSong|DengXian"
@@ -145,8 +147,7 @@ def _unlisted(character: str) -> int:
     if is_right_to_left(character):
         # Arabic letters are narrower where they are joined, and vowels stand above and below them.
         return 0 if unicodedata.combining(character) else 480
-    # Joiners, accents that combine and other marks take no room of their own.
-    return 0 if character in "\u200b\u200c\u200d\u2060\ufe0e\ufe0f" or "\u0300" <= character <= "\u036f" else 560
+    return 0 if _WEIGHTLESS.match(character) else 560
 
 
 def language(text: str) -> str:
