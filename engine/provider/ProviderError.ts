@@ -3,6 +3,7 @@ import { STATUS_CODES } from "node:http"
 import type { APICallError } from "ai"
 import { timeoutWithin } from "../foundation/network/boundedFetch.ts"
 import { isContextOverflow } from "../llm/isContextOverflow.ts"
+import { ownWords } from "./ownWords.ts"
 
 export { HeaderTimeoutError, ResponseStreamError, timeoutWithin } from "../foundation/network/boundedFetch.ts"
 
@@ -52,6 +53,9 @@ const explain = (message: string, status: number | undefined, body: string): str
   return `${message}: ${body}`
 }
 
+/** As much as people read of it. */
+const longestMessage = 2000
+
 const messageOf = ({ message, statusCode, responseBody }: APICallError): string => {
   const phrase = STATUS_CODES[statusCode ?? 0]
   if (!message) return responseBody || phrase || "Unknown error"
@@ -69,10 +73,11 @@ const isRetryable = ({ providerID, error }: FailedCall) =>
   error.isRetryable || (providerID.startsWith("openai") && error.statusCode === 404)
 
 export const parseAPICallError = (call: FailedCall): ParsedProviderError => {
-  const { url, statusCode, responseHeaders, responseBody } = call.error
+  const { url, statusCode, responseHeaders, responseBody: body } = call.error
+  const responseBody = body && ownWords(body)
   const timeout = timeoutWithin(call.error)
-  const message = timeout?.message ?? messageOf(call.error).trim()
-  const code: unknown = readObject(responseBody)?.error?.code
+  const message = timeout?.message ?? ownWords(messageOf(call.error)).trim().slice(0, longestMessage)
+  const code: unknown = readObject(body)?.error?.code
   if (isContextOverflow(message) || statusCode === 413 || code === "context_length_exceeded") {
     return { type: "context_overflow", message, responseBody }
   }
