@@ -30,10 +30,8 @@ const submodule = "160000"
 
 /** Git takes the presence of a folder's entry for that of its files. */
 const isComplete = Effect.fnUntraced(function* (git: Git) {
-  const entries = nulSeparated((yield* git(["ls-files", "--stage", "-t", "-z"])).stdout).map((row) => row.split(" ", 3))
-  const objects = entries
-    .filter(([tag, mode]) => tag !== "S" && mode !== submodule)
-    .map(([, , object]) => `${object}\n`)
+  const entries = nulSeparated((yield* git(["ls-files", "--stage", "-z"])).stdout).map((row) => row.split(" ", 2))
+  const objects = entries.filter(([mode]) => mode !== submodule).map(([, object]) => `${object}\n`)
   const { stdout } = yield* git(["cat-file", "--batch-check=%(objecttype)"], { stdin: objects.join("") })
   return !stdout.includes(" missing\n")
 })

@@ -7,22 +7,11 @@ import { refreshIndex } from "./refreshIndex.ts"
 import type { SnapshotRepository } from "./SnapshotRepository.ts"
 import { type Start, withIndex } from "./withIndex.ts"
 
-interface Attempt {
-  readonly start: Start
-  /** In a partial clone, files that aren't checked out may be nowhere on this machine. */
-  readonly acceptsMissing?: boolean
-}
-
 /**
  * An index can be of no use: it names objects that the user's git has cleared away since, or the user's own is one that
  * our git can't read. Then the next start is tried, and the whole working tree listed.
  */
-const attempts: ReadonlyArray<Attempt> = [
-  { start: "kept" },
-  { start: "user's" },
-  { start: "user's", acceptsMissing: true },
-  { start: "none" },
-]
+const starts: ReadonlyArray<Start> = ["kept", "user's", "none"]
 
 /** Git clears away what is a week old. A state that is met again has its old objects, which must count as new. */
 const renew = Effect.fnUntraced(function* ({ gitdir }: SnapshotRepository, hash: string) {
@@ -34,18 +23,18 @@ const renew = Effect.fnUntraced(function* ({ gitdir }: SnapshotRepository, hash:
   yield* Effect.forEach(files, (file) => Effect.ignore(fs.utimes(file, now, now)), { discard: true })
 })
 
-const attempt = (repository: SnapshotRepository, { start, acceptsMissing }: Attempt) =>
+const attempt = (repository: SnapshotRepository, start: Start) =>
   withIndex(repository, start, (git) =>
     Effect.gen(function* () {
       const folder = start === "kept" ? repository.directory : repository.worktree
       const absent = yield* refreshIndex(repository, git, folder)
       if (!absent) return ""
-      const written = yield* git(["write-tree", ...(acceptsMissing ? ["--missing-ok"] : [])])
+      const written = yield* git(["write-tree"])
       if (written.exitCode !== 0) {
         yield* Effect.logWarning("failed to write snapshot", { start, stderr: written.stderr.toString("utf8") })
         return ""
       }
-      if (!acceptsMissing && !(yield* borrowed.areThere(repository, git))) return ""
+      if (!(yield* borrowed.areThere(repository, git))) return ""
       const hash = written.stdout.toString("utf8").trim()
       yield* leftOut.record(repository, hash, absent)
       yield* renew(repository, hash)
@@ -55,8 +44,8 @@ const attempt = (repository: SnapshotRepository, { start, acceptsMissing }: Atte
 
 /** The hash of the tree that holds the working tree as it is, or the empty text. */
 export const takeSnapshot = Effect.fnUntraced(function* (repository: SnapshotRepository) {
-  for (const each of attempts) {
-    const hash = yield* attempt(repository, each)
+  for (const start of starts) {
+    const hash = yield* attempt(repository, start)
     if (hash !== "") return hash
   }
   return ""
