@@ -8,6 +8,8 @@ export const reportIssueSchema = z.object({
   /** The page that it concerns, by name or path. */
   file: z.string().optional(),
   scope: z.string().optional(),
+  /** In which colours nobody can make out a text. */
+  unreadable: z.string().optional(),
 })
 
 export const issueCategorySchema = z.object({ count: z.int(), issues: z.array(reportIssueSchema) })

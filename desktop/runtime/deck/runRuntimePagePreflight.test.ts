@@ -23,7 +23,8 @@ const issue = (message: string, file?: string) => ({ message, ...(file && { file
 
 it("a page passes without errors, also those of its template, and leaves nothing behind", async () => {
   using project = open([], [issue("small text", "a.svg")], { errors: 0, warnings: 1 }, 0)
-  const found = { passed: true, issues: [{ severity: "warning", file: "a.svg", message: "small text" }] }
+  const issues = [{ severity: "warning", file: "a.svg", message: "small text" }]
+  const found = { passed: true, issues, unreadable: [] }
   expect(await runRuntimePagePreflight({ ...project.task, ...page })).toEqual(found)
   const foreign = { severity: "error", scope: "template-color", message: "Other colours" } as const
   const checked = await runRuntimePagePreflight({
@@ -31,7 +32,7 @@ it("a page passes without errors, also those of its template, and leaves nothing
     ...page,
     checkTemplateFidelity: async () => [foreign],
   })
-  expect(checked).toEqual({ passed: false, issues: [...found.issues, foreign] })
+  expect(checked).toEqual({ ...found, passed: false, issues: [...issues, foreign] })
   expect(readdirSync(join(project.path, "svg_output"))).toEqual(["01_cover.svg"])
 })
 

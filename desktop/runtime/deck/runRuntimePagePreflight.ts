@@ -7,6 +7,7 @@ import { DazUrezidAdapterError } from "../DazUrezidAdapterError.ts"
 import { complaintOf, type EndedProcess } from "../process/EndedProcess.ts"
 import { pagePreflightReportSchema, validatePreflightReport } from "./pagePreflightReport.ts"
 import { normalizeIssues } from "./qualityReport.ts"
+import type { ReportIssue } from "./reportSchemas.ts"
 import { runnerFor, type RuntimeTask } from "./RuntimeTask.ts"
 
 /** How far a page keeps to the template that its project has. */
@@ -21,6 +22,8 @@ export interface PagePreflightTask extends RuntimeTask {
 export interface PagePreflight {
   readonly passed: boolean
   readonly issues: readonly QualityCheckIssue[]
+  /** Those of texts that nobody can make out. */
+  readonly unreadable: readonly Required<Pick<ReportIssue, "message" | "unreadable">>[]
 }
 
 /** So begin the names of the page and its report while they are in the project. */
@@ -61,7 +64,10 @@ const check = async (
     ...normalizeIssues(introduced.issues, "warning"),
     ...((await task.checkTemplateFidelity?.(project.projectPath, svg)) ?? []),
   ]
-  return { passed: exitCode === 0 && issues.every(({ severity }) => severity !== "error"), issues }
+  const unreadable = introduced.issues.flatMap(({ message, unreadable }) =>
+    unreadable ? [{ message, unreadable }] : [],
+  )
+  return { passed: exitCode === 0 && issues.every(({ severity }) => severity !== "error"), issues, unreadable }
 }
 
 const requireVerdict = (run: EndedProcess): 0 | 1 => {

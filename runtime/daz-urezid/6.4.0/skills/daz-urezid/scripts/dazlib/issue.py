@@ -16,6 +16,8 @@ class Issue(NamedTuple):
     """Blocking issues are errors; the others are warnings."""
     file: str | None = None
     """The bare name of the page, or none for the set of pages as a whole."""
+    unreadable: str | None = None
+    """In which colours nobody can make out a text, whatever it says."""
 
     @property
     def is_recommendation(self) -> bool:
@@ -25,7 +27,8 @@ class Issue(NamedTuple):
         """The application refuses a whole report for one message that is empty, too long or not on one line."""
         message = " ".join("".join(c if c.isprintable() else " " for c in self.message).split())
         record = {"message": _cut(message, LONGEST_MESSAGE) or "unknown", "scope": _cut(self.scope, LONGEST_SCOPE)}
-        return record | {"file": self.file} if self.file else record
+        others = {"file": self.file, "unreadable": self.unreadable}
+        return record | {name: value for name, value in others.items() if value}
 
 
 def _cut(text: str, longest: int) -> str:

@@ -13,6 +13,8 @@ LARGE, LARGE_BOLD = 24.0, 18.6
 LEAST, LEAST_FOR_LARGE = 4.5, 3.0
 MIDDLE = 0.18
 """The luminance on which black and white letters stand out equally."""
+UNREADABLE = 1.5
+"""Brand colours and greys often have a contrast of 2 or 3, and are wanted. Below this, no word can be made out."""
 FAINT = 0.3
 """Letters that are more transparent than this are decoration."""
 ALIKE = 12
@@ -41,7 +43,8 @@ def _hard_to_read(page: CheckedPage, is_fault: Callable[[Run, Color, Color], boo
         contrast = _contrast(letters, ground)
         better = "darker" if ground.luminance > MIDDLE else "lighter"
         yield Issue(f"text {and_others(texts)} has contrast {contrast:.1f} on its background #{ground.rgb}:"
-                    f" make it {better}", "contrast")
+                    f" make it {better}", "contrast",
+                    unreadable=f"#{letters.rgb} on #{ground.rgb}" if contrast < UNREADABLE else None)
 
 
 def _ground(behind: Sequence[Item], text: TextBox) -> Color | None:
