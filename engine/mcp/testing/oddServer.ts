@@ -15,7 +15,15 @@ const announceTools = () => tell({ method: "notifications/tools/list_changed" })
 /** One that its server describes in its own way. */
 const looseInput = {
   required: null,
-  oneOf: [{ properties: { $filter: { type: "string" }, "?filter": { description: "Why" } } }],
+  oneOf: [
+    {
+      properties: {
+        $filter: { type: "string" },
+        "?filter": { description: "Why" },
+        order: { anyOf: [{ enum: ["up", "down"] }, { type: "number" }] },
+      },
+    },
+  ],
 }
 
 const tool = (name: string, more: object = {}) => ({
