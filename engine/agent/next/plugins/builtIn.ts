@@ -15,7 +15,7 @@ export const CommandPlugin = define({
         command.description = "guided AGENTS.md setup"
       })
       update("review", (command) => {
-        command.template = filled(Prompt.review_default)
+        command.template = filled(Prompt.PROMPT_REVIEW)
         command.description = "review changes [commit|branch|pr], defaults to uncommitted"
         command.subtask = true
       })
