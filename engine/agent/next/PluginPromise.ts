@@ -63,8 +63,6 @@ const contextOf = (run: Run, host: PluginHost) => {
   }
 }
 
-export type PromiseContext = ReturnType<typeof contextOf>
-
 export interface PromisePlugin {
   readonly id: string
   readonly setup: (context: any) => unknown

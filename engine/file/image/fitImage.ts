@@ -24,12 +24,6 @@ export class Oversized extends Schema.TaggedError<Oversized>()("Oversized", {
   bytes: Schema.Finite,
 }) {}
 
-export interface FittedImage extends Size {
-  readonly mime: "image/png" | "image/jpeg"
-  readonly base64: string
-  readonly original: Size
-}
-
 const JPEG_QUALITIES = [80, 85, 70, 55, 40]
 
 const encodings = [
