@@ -63,6 +63,14 @@ const failAfter = async (milliseconds, complaint) => {
   throw new Error(complaint)
 }
 
+/** Who ends the first start in the middle of its installation has to get another. */
+const killFirstStart = async () => {
+  const first = run("npm", ["start"])
+  await pause(3_000)
+  process.kill(-first.pid, "SIGKILL")
+  await codeOf(first)
+}
+
 /** Resolves once the window has shown its page, and was closed. */
 const closeWindow = async () => {
   while (!existsSync(join(clone, "node_modules", ".installed-from"))) await pause(200, undefined, { ref: false })
@@ -127,6 +135,7 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"])
 try {
   mkdirSync(home)
   cloneSources()
+  await killFirstStart()
   await openAndClose()
   console.log("✓ npm start in a fresh clone")
 } catch (error) {
