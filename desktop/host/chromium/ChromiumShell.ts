@@ -35,6 +35,9 @@ const permissionNames = {
 /** The browser can run and yet never be of use: on a full disk its extensions don't start. */
 const startTimeout = 60_000
 
+/** A browser that still has the profile after this time isn't about to end. */
+const profileTimeout = 5_000
+
 /** Quitting waits no longer for the network log. */
 const logTimeout = 10_000
 
@@ -97,7 +100,19 @@ export class ChromiumShell implements Shell {
     return name ? { [name.toLowerCase()]: version } : {}
   }
 
-  async #run({ showsWindow = false }: StartOptions = {}): Promise<RunningBrowser> {
+  /** The browser of a killed application needs a moment to notice, and keeps its profile until then. */
+  async #run(options?: StartOptions): Promise<RunningBrowser> {
+    for (const end = Date.now() + profileTimeout; ;) {
+      try {
+        return await this.#launch(options)
+      } catch (error) {
+        if (!/ProcessSingleton/.test(this.#browser?.lastWords ?? "") || Date.now() > end) throw error
+        await pause(200)
+      }
+    }
+  }
+
+  async #launch({ showsWindow = false }: StartOptions = {}): Promise<RunningBrowser> {
     const name = this.#options.windowClass.toLowerCase().replaceAll(/[^a-z\d]+/g, "-")
     const first = showsWindow ? new FirstWindow(name) : undefined
     const browser = new Browser({ ...this.#options, first, proxy: await this.#outside.address() })
