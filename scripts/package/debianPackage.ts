@@ -24,14 +24,15 @@ Priority: optional
 Description: Turns a brief, documents or an old deck into an editable PowerPoint file
 `
 
-/** Not under the application's ID, for it registers itself by that name to open its links, and hides that entry. */
+/** It also opens the application's links. Without it, the application would hide an entry for them in its user's home. */
 const menuEntry = `[Desktop Entry]
 Type=Application
 Name=${APP_NAMES.prod}
 Comment=Presentations from a brief
-Exec=vantelo
+Exec=vantelo %u
 Icon=vantelo
 Categories=Office;Presentation;
+MimeType=x-scheme-handler/vantelo;
 StartupWMClass=${APP_NAMES.prod}
 `
 

@@ -17,11 +17,15 @@ export const registerScheme = async (handler: SchemeHandler): Promise<boolean> =
 /** A Mac asks for an application bundle, which this is not. */
 const registrations: Partial<Record<NodeJS.Platform, (handler: SchemeHandler) => Promise<boolean>>> = {
   async linux({ scheme, id, name }) {
-    const folder = join(process.env["XDG_DATA_HOME"] || join(homedir(), ".local/share"), "applications")
     const file = `${id}.desktop`
+    const addresses = `x-scheme-handler/${scheme}`
+    // An installed package has an entry of its own, which goes with it. One in the user's home would stay.
+    const { output } = await runProgram(["xdg-mime", "query", "default", addresses])
+    if (!["", file].includes(output.trim())) return true
+    const folder = join(process.env["XDG_DATA_HOME"] || join(homedir(), ".local/share"), "applications")
     await mkdir(folder, { recursive: true })
     await writeFile(join(folder, file), desktopEntry(name, scheme))
-    return (await runProgram(["xdg-mime", "default", file, `x-scheme-handler/${scheme}`])).code === 0
+    return (await runProgram(["xdg-mime", "default", file, addresses])).code === 0
   },
   async win32({ scheme, name }) {
     const key = `HKCU\\Software\\Classes\\${scheme}`

@@ -40,4 +40,6 @@ Section "Uninstall"
   Delete "$INSTDIR\Uninstall.exe"
   RMDir "$INSTDIR"
   DeleteRegKey HKCU "${ENTRY}"
+  ; The application itself has put it there, to open its links.
+  DeleteRegKey HKCU "Software\Classes\vantelo"
 SectionEnd
