@@ -1,6 +1,5 @@
 import { randomBytes } from "node:crypto"
 import type { IncomingMessage, ServerResponse } from "node:http"
-import { pipeline } from "node:stream/promises"
 import type { Pages } from "../port/Pages.ts"
 import { type DevToolsSession, quietly } from "./DevTools.ts"
 import { LoopbackServer } from "./LoopbackServer.ts"
@@ -24,7 +23,7 @@ const notFound: Handler = () => new Response("Not found", { status: 404 })
 /**
  * Serves the pages. The browser asks the host about each request to their address, and the host sends it on to a
  * server on the loopback interface, which wants a secret of this run. That is faster than passing contents through the
- * debugging protocol, and streams them.
+ * debugging protocol.
  */
 export class PageServer implements Pages {
   readonly origin = pageOrigin
@@ -77,9 +76,9 @@ export class PageServer implements Pages {
   async #servePage(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (request.method !== "GET" && request.method !== "HEAD") return void response.writeHead(405).end()
     const answer = await this.#handler(pageRequest(request))
-    response.writeHead(answer.status, answer.statusText, pageHeaders(answer.headers))
-    if (answer.body && request.method === "GET") await pipeline(answer.body, response)
-    else response.end()
+    // A stream would take longer than the page that it brings.
+    const body = request.method === "GET" ? new Uint8Array(await answer.arrayBuffer()) : undefined
+    response.writeHead(answer.status, answer.statusText, pageHeaders(answer.headers)).end(body)
   }
 }
 
