@@ -160,6 +160,13 @@ describe("the summary of a document", () => {
     expect(summary.endsWith(ending)).toBe(true)
   })
 
+  it("tells what follows a list of sources, also where nothing shows that a chapter begins", () => {
+    const sources = Array.from({ length: 30 }, () => "Weber, Lena (2019): Fähren. Kiel: Anker.")
+    const ending = "The new pier has room for 31 ships."
+    const summary = summarizeMarkdown([paragraphs(60), "References", ...sources, "Appendix", ending].join("\n\n"))
+    expect(summary.endsWith(ending)).toBe(true)
+  })
+
   it("tells of a bibliography what it lists", () => {
     const sources = Array.from(
       { length: 90 },

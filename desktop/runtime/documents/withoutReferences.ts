@@ -30,14 +30,24 @@ export const withoutReferences = <Some extends Paragraph>(paragraphs: readonly S
     }
     sections.at(-1)?.push(paragraph)
   }
-  const rest = sections.filter((section) => !isListOfSources(section)).flat()
+  const rest = sections.flatMap((section) => section.slice(sourcesIn(section)))
   return lengthOf(rest) * 2 < lengthOf(paragraphs) ? paragraphs : rest
 }
 
-const isListOfSources = (section: readonly Paragraph[]): boolean => {
-  if (!names.test(section[0]?.text ?? "")) return false
-  const count = section.reduce((sum, { text }) => sum + (text.match(years)?.length ?? 0), 0)
-  return count >= FEWEST_SOURCES && count * LONGEST_SOURCE >= lengthOf(section)
+/** How many paragraphs are sources, with their heading. What follows, such as an appendix, may have no heading of its own. */
+const sourcesIn = (section: readonly Paragraph[]): number => {
+  if (!names.test(section[0]?.text ?? "")) return 0
+  let [end, count, since] = [0, 0, 0]
+  for (const [index, { text }] of section.entries()) {
+    const found = text.match(years)?.length ?? 0
+    const isSource = found * LONGEST_SOURCE >= text.length
+    since = isSource ? 0 : since + text.length
+    if (since > LONGEST_SOURCE) break
+    if (!isSource) continue
+    end = index + 1
+    count += found
+  }
+  return count >= FEWEST_SOURCES ? end : 0
 }
 
 const lengthOf = (paragraphs: readonly Paragraph[]) => paragraphs.reduce((sum, { text }) => sum + text.length, 0)
