@@ -1,7 +1,11 @@
-import { mkdirSync, readFileSync, realpathSync, rmSync } from "node:fs"
+import { existsSync, mkdirSync, readFileSync, realpathSync, rmSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { strategistResultSchema, type StrategistResult } from "@vantelo/contracts/confirmUi"
-import { templateSelectionReceiptSchema, type TemplateSelectionReceipt } from "@vantelo/contracts/confirmUiStrategy"
+import {
+  type Stage1Recommendations,
+  templateSelectionReceiptSchema,
+  type TemplateSelectionReceipt,
+} from "@vantelo/contracts/confirmUiStrategy"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { requireArtifactFile } from "../artifactFile.ts"
 import { canonicalProjectFolder, requireAbsolute, samePath } from "../../files/paths.ts"
@@ -19,6 +23,8 @@ export interface ConfirmationArtifactOptions {
 }
 
 const CONFIRM_DIRECTORY = "confirm_ui"
+const TEMPLATES_FILE = "template_options.json"
+const STAGE_1_FILE = "recommendations.stage1.json"
 const STAGE_2_FILE = "recommendations.stage2.json"
 const RESULT_FILE = "result.json"
 const RECEIPT_FILE = "template_selection.json"
@@ -43,8 +49,22 @@ export class LocalStandardConfirmationArtifacts {
     // Answers to an earlier strategy mean nothing for this one.
     for (const name of [RESULT_FILE, RECEIPT_FILE, STAGE_2_FILE]) rmSync(join(root, name), { force: true })
     const { templateOptions, stage1 } = this.#options.recommendations
-    atomicWriteJson(join(root, "template_options.json"), templateOptions(project, workspaceRoots))
-    atomicWriteJson(join(root, "recommendations.stage1.json"), stage1(project, strategy))
+    atomicWriteJson(join(root, TEMPLATES_FILE), templateOptions(project, workspaceRoots))
+    atomicWriteJson(join(root, STAGE_1_FILE), stage1(project, strategy))
+  }
+
+  async hasQuestion(project: ProjectSnapshot, stage: "stage1" | "final"): Promise<boolean> {
+    return existsSync(join(await requireConfirmRoot(project), stage === "stage1" ? STAGE_1_FILE : STAGE_2_FILE))
+  }
+
+  /** Asks once more what was asked before. */
+  async restoreStage1(project: ProjectSnapshot, recommendation: Stage1Recommendations): Promise<void> {
+    const root = await requireConfirmRoot(project)
+    const { template_options, ...strategy } = recommendation
+    const workspaceRoots = new Set(template_options.explicit.map(({ workspace_root }) => workspace_root))
+    const { templateOptions } = this.#options.recommendations
+    atomicWriteJson(join(root, TEMPLATES_FILE), templateOptions(project, [...workspaceRoots]))
+    atomicWriteJson(join(root, STAGE_1_FILE), strategy)
   }
 
   async requireTemplateWorkspace(project: ProjectSnapshot): Promise<string> {

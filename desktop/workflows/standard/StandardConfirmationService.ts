@@ -9,6 +9,7 @@ import type { ConfirmStandardStageRequest } from "@vantelo/contracts/standardWor
 import { workEvent } from "../../lifecycle/project/projectEvents.ts"
 import type { SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
+import type { DazUrezidRuntimeAdapter } from "../../runtime/DazUrezidRuntimeAdapter.ts"
 import type { LocalStandardConfirmationArtifacts } from "../../storage/confirmations/LocalStandardConfirmationArtifacts.ts"
 import type { LocalStandardConfirmationPersistence } from "../../storage/confirmations/LocalStandardConfirmationPersistence.ts"
 import type { LocalStandardOutlinePersistence } from "../../storage/outlines/LocalStandardOutlinePersistence.ts"
@@ -19,13 +20,13 @@ import type { OutlineTurns } from "./OutlineTurns.ts"
 import { StandardConfirmationError } from "./StandardConfirmationError.ts"
 
 export interface StandardConfirmationOptions {
-  readonly runtime: ConfirmationRuntime
+  readonly runtime: ConfirmationRuntime & Pick<DazUrezidRuntimeAdapter, "completeTemplateSelection">
   readonly persistence: LocalStandardConfirmationPersistence
   readonly outline: Pick<LocalStandardOutlinePersistence, "load">
   readonly outlineTurns: Pick<OutlineTurns, "run">
   readonly artifacts: Pick<
     LocalStandardConfirmationArtifacts,
-    "ensureStage2TemplateApplication" | "forgetUnrecordedStrategy"
+    "ensureStage2TemplateApplication" | "forgetUnrecordedStrategy" | "hasQuestion" | "restoreStage1" | "prepareStage2"
   >
   readonly work: ProjectWork
   /** Makes a text that nobody can guess. */
@@ -39,6 +40,8 @@ export interface OpenConfirmation {
   readonly record: ConfirmationRecord
   readonly challenge: string
 }
+
+type ConfirmedStrategy = Extract<ConfirmationRecord, { status: "CONFIRMED"; stage: "stage1" }>
 
 const invalid = (message: string, cause?: unknown) => new StandardConfirmationError("INVALID_STATE", message, { cause })
 const stale = (message: string) => new StandardConfirmationError("STALE_REVISION", message)
@@ -112,9 +115,7 @@ export class StandardConfirmationService {
       if (strategy?.status !== "CONFIRMED" || strategy.stage !== "stage1") {
         throw invalid("A confirmed stage1 strategy is required before regenerating the outline")
       }
-      const answer = await withoutDeletedTemplates(strategy, strategy.userResult)
-      // Its server may have lost the answer since, or a template that it names is gone.
-      await this.#servers.confirm(project, answer)
+      const answer = await this.#answerAgain(project, strategy)
       return { projectRevision: (await outlineTurns.run(project, answer)).statusRevision }
     }
     return work.alone(projectId, "planning", write)
@@ -139,6 +140,7 @@ export class StandardConfirmationService {
     const { persistence, challenge } = this.#options
     // The application can have ended between the server's answer and its own.
     if (stage === "stage1") await this.#options.artifacts.forgetUnrecordedStrategy({ project })
+    await this.#restoreQuestion(project, stage)
     const recommendation = await this.#recommendations(project)
     if (recommendation.stage !== stages[stage].recommendation) {
       const message = `Expected ${stage} recommendations, received ${recommendation.stage}`
@@ -152,6 +154,32 @@ export class StandardConfirmationService {
     for (const [id, earlier] of this.#open) if (earlier.record.projectId === project.id) this.#open.delete(id)
     this.#open.set(record.id, opened)
     return opened
+  }
+
+  /** Somebody may have deleted the server's folder. What was asked and answered stands in the project as well. */
+  async #restoreQuestion(project: ProjectSnapshot, stage: Stage): Promise<void> {
+    const { runtime, persistence, artifacts, outline } = this.#options
+    if (await artifacts.hasQuestion(project, stage)) return
+    const { id, statusRevision } = project
+    if (stage === "stage1") {
+      const asked = await persistence.findPending(id, stage, statusRevision)
+      if (asked?.stage === stage) await artifacts.restoreStage1(project, asked.recommendation)
+      return
+    }
+    const strategy = await persistence.findConfirmed(id, "stage1")
+    if (strategy?.status !== "CONFIRMED" || strategy.stage !== "stage1") return
+    await this.#answerAgain(project, strategy)
+    await runtime.completeTemplateSelection(project)
+    const { length: pageCount } = await outline.load(id, statusRevision)
+    await artifacts.prepareStage2({ project, pageCount })
+  }
+
+  /** The server may have lost the answer to the strategy since, or a template that it names is gone. */
+  async #answerAgain(project: ProjectSnapshot, strategy: ConfirmedStrategy): Promise<Stage1ConfirmPayload> {
+    await this.#options.artifacts.restoreStage1(project, strategy.recommendation)
+    const answer = await withoutDeletedTemplates(strategy, strategy.userResult)
+    await this.#servers.confirm(project, answer)
+    return answer
   }
 
   async #recommendations(project: ProjectSnapshot) {
@@ -187,6 +215,7 @@ export class StandardConfirmationService {
     }
     const payload = confirmUiConfirmPayloadSchema.parse(request.payload)
     const choices = await this.#choicesOf(previousProject, pending, payload)
+    await this.#restoreQuestion(previousProject, pending.stage)
     await this.#servers.confirm(previousProject, payload)
     const confirmedAt = this.#now()
     const record = confirmationRecordSchema.parse({

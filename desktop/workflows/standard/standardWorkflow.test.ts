@@ -217,6 +217,22 @@ describe("a project with templates", { timeout: 60_000 }, () => {
     expect(readTemplateAdaptation(JSON.parse(result).mode_behavior)).toBe(templateAdaptationPolicies[0])
   })
 
+  it("has its questions and answers back when somebody has deleted their folder", async () => {
+    await using standard = await openStandardProject()
+    const folder = join(standard.project().projectPath, "confirm_ui")
+    await standard.add({ "plan.md": "We begin in spring." })
+    await standard.analyze()
+    await standard.question("stage1")
+    rmSync(folder, { recursive: true })
+    await standard.confirm("stage1", { template_selection: chosen })
+    const { recommendation } = await standard.question("final")
+    rmSync(folder, { recursive: true })
+    await standard.restart()
+    expect((await standard.question("final")).recommendation).toEqual(recommendation)
+    expect(readFileSync(join(folder, "template_selection.json"), "utf8")).toContain(id)
+    await standard.confirm("final")
+  })
+
   /** A template that the user has made, of the shape of old decks. */
   const addOwn = async ({ storage: { path, database } }: StandardProject) => {
     const folder = join(path, "templates/library/own")
