@@ -78,6 +78,7 @@ const start = async (opened: OpenedApplication, build: () => Promise<void>) => {
   await engine.start()
   startupMetrics.mark("server-ready")
   if (isQuitting()) return
+  void engine.connection().catch(tellMissingEngine)
   void startWork().catch((error: unknown) => logger.warn("Vantelo workflow startup reconcile failed", { error }))
 }
 
@@ -108,6 +109,8 @@ const openProduct = async (
   await tidyStoreFiles(logger)
   return open(logger, engine, prepared, servePages(engine, prepared.modelSettings))
 }
+
+const tellMissingEngine = async (error: unknown) => (await import("./app/startFailure.ts")).tellMissingEngine(error)
 
 const giveUp = async (error: unknown, opened?: OpenedApplication) => {
   process.exitCode = 1

@@ -8,6 +8,7 @@ it.each([
   [failure({ code: "ENOSPC", path: "/data/logs" }), "en", /^The disk is full\. .+ \/data\/logs, then start/],
   [failure({ errcode: 4874 }, "disk I/O error"), "en", /^The disk is full\./],
   [failure({ errcode: 1544 }, "attempt to write a readonly database"), "en", /may not write to/],
+  [failure({ errcode: 14 }, "unable to open database file"), "en", /may not write to/],
   [new Error("outer", { cause: failure({ code: "EACCES", path: "/data" }) }), "en", /may not write to \/data\./],
   [failure({ code: "ENOENT", syscall: "mkdir", path: "/data" }), "en", /may not write to \/data\./],
   [

@@ -2,6 +2,9 @@ import { existsSync } from "node:fs"
 import { dirname } from "node:path"
 import { showAlert, type Alert } from "../host/system/showAlert.ts"
 import { systemLanguages } from "../host/system/systemLanguages.ts"
+import { application } from "../shell/application.ts"
+import { engineFolders } from "../shell/sidecar/engineFolders.ts"
+import { nativeLocale } from "../shell/texts/nativeLocale.ts"
 import { formatDesktopNativeMessage } from "../shell/texts/nativeT.ts"
 import { userDataFolder } from "./identity.ts"
 
@@ -11,7 +14,7 @@ const noSharedMemory = 4874
 /** Why a start can fail that its user can mend, by the codes of the system, of SQLite and of the host. */
 const causes = [
   { codes: ["ENOSPC", "EDQUOT", 13, noSharedMemory], cause: "full" },
-  { codes: ["EACCES", "EPERM", "EROFS", 8], cause: "refused" },
+  { codes: ["EACCES", "EPERM", "EROFS", 8, 14], cause: "refused" },
   { codes: ["ENOTDIR", "EEXIST"], cause: "inTheWay" },
   { codes: ["NO_SCREEN"], cause: "noScreen" },
 ] as const
@@ -35,6 +38,10 @@ const texts = {
   },
 } as const
 
+type Cause = (typeof causes)[number]["cause"] | "other"
+
+const missingEngine = { en: "No deck can be generated yet", zh: "暂时无法生成演示文稿" } as const
+
 const lostWindows = {
   en: {
     title: "Vantelo had to close",
@@ -56,25 +63,43 @@ interface Failure {
   readonly cause?: unknown
 }
 
-/** What the user reads: what happened, where, and what to do. */
-export const explainStartFailure = (error: unknown, language: keyof typeof texts = systemLanguage()): Alert => {
-  const { title, ...sentences } = texts[language]
+/** What lies behind an error, and of which kind it is. */
+const findCause = (error: unknown): { readonly cause: Cause; readonly failure: Failure } => {
   const failure = (typeof error === "object" && error ? error : { message: String(error) }) as Failure
   const { errcode = 0 } = failure
   // SQLite's codes carry details above the eight bits that tell the kind.
   const told = [isReadOnlyDisk(failure) ? "EROFS" : failure.code, errcode, errcode & 0xff]
   const known = causes.find(({ codes }) => codes.some((code) => told.includes(code)))
-  if (!known && failure.cause) return explainStartFailure(failure.cause, language)
-  const path = failure.dest ?? failure.path ?? userDataFolder()
-  const place = known?.cause === "inTheWay" ? nearestThere(path) : path
+  return !known && failure.cause ? findCause(failure.cause) : { cause: known?.cause ?? "other", failure }
+}
+
+/** What the user reads: what happened, where, and what to do. Not every failure names its place. */
+export const explainStartFailure = (
+  error: unknown,
+  language: keyof typeof texts = userLanguage(),
+  folder = userDataFolder(),
+): Alert => {
+  const { title, ...sentences } = texts[language]
+  const { cause, failure } = findCause(error)
+  const path = failure.dest ?? failure.path ?? folder
+  const place = cause === "inTheWay" ? nearestThere(path) : path
   const parameters = { place, reason: failure.message?.trim() }
-  return { title, text: formatDesktopNativeMessage(sentences[known?.cause ?? "other"], parameters) }
+  return { title, text: formatDesktopNativeMessage(sentences[cause], parameters) }
 }
 
 export const tellStartFailure = (error: unknown): Promise<void> => tell(explainStartFailure(error))
 
+/** The windows are open without the engine, and can't tell what it is missing. The log holds what its user can't mend. */
+export const tellMissingEngine = async (error: unknown): Promise<void> => {
+  if (findCause(error).cause === "other") return
+  const language = userLanguage()
+  const { text } = explainStartFailure(error, language, engineFolders(process.env).data)
+  const message = missingEngine[language]
+  await application().host.dialogs.message(undefined, { type: "error", message, detail: text, buttons: ["OK"] })
+}
+
 export const tellLostWindows = (): Promise<void> => {
-  const { title, text } = lostWindows[systemLanguage()]
+  const { title, text } = lostWindows[userLanguage()]
   return tell({ title, text: formatDesktopNativeMessage(text, { place: userDataFolder() }) })
 }
 
@@ -91,7 +116,8 @@ const isReadOnlyDisk = ({ code, syscall }: Failure) => code === "ENOENT" && sysc
 const nearestThere = (path: string): string =>
   existsSync(path) || dirname(path) === path ? path : nearestThere(dirname(path))
 
-const systemLanguage = (): keyof typeof texts => {
+/** Pages tell the one that was chosen, once they are there. */
+const userLanguage = (): keyof typeof texts => {
   const [language = Intl.DateTimeFormat().resolvedOptions().locale] = systemLanguages()
-  return language.startsWith("zh") ? "zh" : "en"
+  return (nativeLocale() ?? language).startsWith("zh") ? "zh" : "en"
 }

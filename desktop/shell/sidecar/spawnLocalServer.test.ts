@@ -37,6 +37,7 @@ it("a start that fails tells the engine's own reason and ends the process", asyn
   expect(failure).toMatchObject({
     message: expect.stringContaining("EADDRINUSE"),
     stack: expect.stringContaining("at "),
+    code: "EADDRINUSE",
   })
   await expect.poll(sidecars.running, { timeout: 20_000 }).toBe(0)
 })
