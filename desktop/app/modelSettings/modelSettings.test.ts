@@ -8,6 +8,9 @@ import { text } from "node:stream/consumers"
 import { expect, it, onTestFinished, vi } from "vitest"
 import type { HostWindow } from "../../host/Host.ts"
 import { encryptionWith } from "../../host/system/Keychain.ts"
+import { initLogging } from "../../shell/logs/initLogging.ts"
+import { currentLogRunDirectory } from "../../shell/logs/runLog.ts"
+import { testApplication } from "../../shell/testing/testApplication.ts"
 import { temporaryFolder } from "../../testing/temporaryFolder.ts"
 import { createVanteloModelSettingsIpcHandlers } from "./createVanteloModelSettingsIpcHandlers.ts"
 import { createVanteloModelSettingsService, loadVanteloModelEnvironment } from "./createVanteloModelSettingsService.ts"
@@ -177,6 +180,19 @@ it.each([
   expect(result.status).toBe(status)
 })
 
+it.each([
+  ["unauthorized", "127.0.0.1"],
+  ["incompatible-response", "localhost"],
+] as const)("a test tells %s when the address leads on to %s, and the key is refused there", async (status, host) => {
+  using app = open()
+  const baseUrl = await serve(({ url, socket }, response) => {
+    const location = `http://${host}:${socket.localPort}/v2/models`
+    response.writeHead(url === "/v1/models" ? 302 : 401, { location }).end()
+  })
+  const result = await app.settings.testConnection({ ...fields, baseUrl, apiKey, requestId })
+  expect(result.status).toBe(status)
+})
+
 it("only a test of the stored settings is remembered, and the next save forgets it", async () => {
   using app = open()
   const baseUrl = await serve((_request, response) => response.end('{"data":[{"id":"large-1"}]}'))
@@ -206,6 +222,17 @@ it("a test ends when the user cancels it, when time is up, and when nobody answe
   expect(await app.settings.testConnection({ ...input, baseUrl: "http://127.0.0.1:9" })).toEqual({
     status: "network-error",
   })
+})
+
+it("the log tells why an address is of no use, and not the key that came back from there", async () => {
+  using _application = testApplication()
+  initLogging()
+  using app = open()
+  const baseUrl = await serve(({ headers }, { socket }) => void socket?.end(headers.authorization ?? ""))
+  await app.settings.testConnection({ ...fields, baseUrl, apiKey, requestId })
+  const log = readFileSync(join(currentLogRunDirectory()!, "main.log"), "utf8")
+  expect(log).toContain("Response does not match the HTTP/1.1 protocol")
+  expect(log).not.toContain(apiKey)
 })
 
 it("pages hear of the model that the application was started with, until another is stored", async () => {

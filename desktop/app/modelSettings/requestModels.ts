@@ -27,7 +27,9 @@ const findInList = async (
   const headers = { authorization: `Bearer ${apiKey}`, accept: "application/json" }
   const response = await request(modelsUrl(baseUrl), { headers, signal })
   if (!response.ok) await response.body?.cancel()
-  if (response.status === 401 || response.status === 403) return "unauthorized"
+  // The key never follows to another server, whose refusal tells nothing of it.
+  const isElsewhere = response.redirected && new URL(response.url).origin !== new URL(baseUrl).origin
+  if (response.status === 401 || response.status === 403) return isElsewhere ? "incompatible-response" : "unauthorized"
   if (!response.ok) return "network-error"
   const models = parseModelIds(await bodyOf(response))
   if (!models) return "incompatible-response"

@@ -2,6 +2,7 @@ import { assert, it } from "@effect/vitest"
 import { createServer as createWebServer } from "node:http"
 import { createServer, type Server } from "node:net"
 import type { AddressInfo } from "node:net"
+import { text } from "node:stream/consumers"
 import { afterEach, vi } from "vitest"
 import { providerFetch } from "./providerFetch.ts"
 
@@ -59,4 +60,20 @@ it("a key stays with the host that it is for", async () => {
     ["127.0.0.1", "secret", "1"],
     ["localhost", undefined, "1"],
   ])
+})
+
+it.each([
+  [301, "/v1/chat", "POST {}"],
+  [302, "/v1/chat", "POST {}"],
+  [302, "http://localhost:PORT/login", "GET "],
+])("a question that is sent on by %s to %s arrives there as %s", async (status, location, expected) => {
+  const server = createWebServer(async (request, response) => {
+    if (request.url !== "/chat") return void response.end(`${request.method} ${await text(request)}`)
+    response.writeHead(status, { location: location.replace("PORT", String(port)) }).end()
+  })
+  servers.push(server)
+  await new Promise<void>((resolve) => server.listen(0, resolve))
+  const { port } = server.address() as AddressInfo
+  const response = await providerFetch(`http://127.0.0.1:${port}/chat`, { method: "POST", body: "{}" })
+  assert.strictEqual(await response.text(), expected)
 })

@@ -34,9 +34,21 @@ const forHost =
     return dispatch(isSame ? options : { ...options, headers: withoutKeys({ ...options.headers }) }, handler)
   }
 
+/** Where only the path has moved, the whole question is meant to follow. The platform would go on without it. */
+const withQuestion: Dispatcher.DispatcherComposeInterceptor = (dispatch) => (options, handler) => {
+  const { origin } = new URL(String(options.origin))
+  const start = handler.onResponseStart?.bind(handler)
+  handler.onResponseStart = (controller, status, headers, ...rest) => {
+    const hasMoved = status === 301 || status === 302
+    const isNear = hasMoved && URL.parse(String(headers["location"]), origin)?.origin === origin
+    return start?.(controller, isNear ? 308 : status, headers, ...rest)
+  }
+  return dispatch(options, handler)
+}
+
 export const providerFetch: typeof fetch = async (input, init) => {
   const url = new URL(input instanceof Request ? input.url : input)
-  const dispatcher = (await dispatcherFor(url)).compose(forHost(url.host))
+  const dispatcher = (await dispatcherFor(url)).compose(withQuestion, forHost(url.host))
   const options: object = { ...init, dispatcher }
   return fetch(input, options)
 }

@@ -23,3 +23,17 @@ it.each([
 ])("%s arrives as it is", async (_, body, type, status) => {
   assert.strictEqual(await ask(body, type, status), body)
 })
+
+it.each([
+  ["https://a/v1", 401, "arrived"],
+  ["https://a.example/v1?state=1", 401, "leads on to https://a.example/v1."],
+  ["https://a.example/v1", 405, "leads on to https://a.example/v1."],
+  ["https://a.example/v1", 429, "arrived"],
+])("where the address leads on to %s, a refusal with %s: %s", async (url, status, expected) => {
+  const there = Object.defineProperties(new Response("arrived", { status }), {
+    redirected: { value: true },
+    url: { value: url },
+  })
+  const answer = refuseWrongAddress(async () => there)("https://a").then((response) => response.text())
+  assert.include(await answer.catch((error: Error) => error.message), expected)
+})

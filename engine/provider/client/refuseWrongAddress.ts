@@ -20,6 +20,18 @@ export const requireWebAddress = (address: string): string => {
   throw new WrongAddressError(address, "doesn't begin with https:// or http://")
 }
 
+/** How a server answers those without a key, and those who only look. */
+const refusals: ReadonlySet<number> = new Set([401, 403, 404, 405])
+
+/** Where another server answers that got neither key nor question, its refusal tells nothing. */
+const requireSameServer = (address: string, { redirected, url, status, body }: Response) => {
+  if (!redirected || !refusals.has(status)) return
+  const { origin, pathname } = new URL(url)
+  if (origin === new URL(address).origin) return
+  void body?.cancel()
+  throw new WrongAddressError(address, `leads on to ${origin}${pathname}`)
+}
+
 /**
  * An address that isn't quite right often leads to somebody's web page. Some servers call everything a page, hence the look
  * at its beginning.
@@ -29,6 +41,7 @@ export const refuseWrongAddress =
   async (input, init) => {
     const address = requireWebAddress(input instanceof Request ? input.url : String(input))
     const response = await inner(input, init)
+    requireSameServer(address, response)
     const isCalledPage = response.headers.get("content-type")?.includes("text/html")
     if (!response.ok || !isCalledPage) return response
     const [beginning, whole] = await beginningOf(response)
