@@ -4,6 +4,7 @@ import type { APICallError } from "ai"
 import { timeoutWithin } from "../foundation/network/boundedFetch.ts"
 import { isContextOverflow } from "../llm/isContextOverflow.ts"
 import { ownWords } from "./ownWords.ts"
+import { readObject } from "./readObject.ts"
 
 export { HeaderTimeoutError, ResponseStreamError, timeoutWithin } from "../foundation/network/boundedFetch.ts"
 
@@ -27,17 +28,6 @@ interface APIFailure {
 
 export type ParsedProviderError = ContextOverflow | APIFailure
 
-/** Lists count, too. */
-const readObject = (input: unknown): any => {
-  if (typeof input !== "string") return typeof input === "object" && input !== null ? input : undefined
-  try {
-    const value: unknown = JSON.parse(input)
-    return typeof value === "object" && value !== null ? value : undefined
-  } catch {
-    return undefined
-  }
-}
-
 const gatewayAdvice: Readonly<Record<number, string>> = {
   401: "Unauthorized: request was blocked by a gateway or proxy. Your authentication token may be missing or expired — try running `tessaret auth login <your provider URL>` to re-authenticate.",
   403: "Forbidden: request was blocked by a gateway or proxy. You may not have permission to access this resource — check your account and provider settings.",
@@ -56,11 +46,11 @@ const explain = (message: string, status: number | undefined, body: string): str
 /** As much as people read of it. */
 const longestMessage = 2000
 
-const messageOf = ({ message, statusCode, responseBody }: APICallError): string => {
-  const phrase = STATUS_CODES[statusCode ?? 0]
-  if (!message) return responseBody || phrase || "Unknown error"
-  if (!responseBody || (statusCode && message !== phrase)) return message
-  return explain(message, statusCode, responseBody)
+const messageOf = (message: string, status: number | undefined, body: string | undefined): string => {
+  const phrase = STATUS_CODES[status ?? 0]
+  if (!message) return body || phrase || "Unknown error"
+  if (!body || (status && message !== phrase)) return message
+  return explain(message, status, body)
 }
 
 interface FailedCall {
@@ -73,11 +63,12 @@ const isRetryable = ({ providerID, error }: FailedCall) =>
   error.isRetryable || (providerID.startsWith("openai") && error.statusCode === 404)
 
 export const parseAPICallError = (call: FailedCall): ParsedProviderError => {
-  const { url, statusCode, responseHeaders, responseBody: body } = call.error
-  const responseBody = body && ownWords(body)
+  const { url, statusCode, responseHeaders } = call.error
+  const responseBody = call.error.responseBody && ownWords(call.error.responseBody)
   const timeout = timeoutWithin(call.error)
-  const message = timeout?.message ?? ownWords(messageOf(call.error)).trim().slice(0, longestMessage)
-  const code: unknown = readObject(body)?.error?.code
+  const told = messageOf(ownWords(call.error.message), statusCode, responseBody)
+  const message = timeout?.message ?? told.trim().slice(0, longestMessage)
+  const code: unknown = readObject(responseBody)?.error?.code
   if (isContextOverflow(message) || statusCode === 413 || code === "context_length_exceeded") {
     return { type: "context_overflow", message, responseBody }
   }

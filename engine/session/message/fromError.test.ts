@@ -136,6 +136,15 @@ describe("an answer that ended early", () => {
     assert.strictEqual(fromError(JSON.stringify(event), { providerID }).name, "ContextOverflowError")
   })
 
+  it("says nothing of the request that the provider repeats within it", async () => {
+    const answer = withinStream({ message: 'No: {"model":"m","messages":["My network error"]}' })
+    for (const error of [await errorOf(answer), await ownErrorOf(answer)]) {
+      const told = JSON.stringify(fromError(error, { providerID }))
+      assert.include(told, "No: ")
+      assert.notInclude(told, "network error")
+    }
+  })
+
   it("says nothing of the key that the provider repeats", async () => {
     const key = "acme-0123456789abcdef"
     conceal(key)

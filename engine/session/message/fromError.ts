@@ -15,6 +15,7 @@ import { NamedError } from "../../foundation/error/NamedError.ts"
 import { withoutSecretFields, withoutSecrets } from "../../foundation/log/secrets.ts"
 import * as MessageError from "../../foundation/MessageError.ts"
 import { LLMError } from "../../llm/LLMError.ts"
+import { ownWords } from "../../provider/ownWords.ts"
 import { parseLLMError } from "../../provider/parseLLMError.ts"
 import * as ProviderError from "../../provider/ProviderError.ts"
 import { InitError } from "../../provider/registryErrors.ts"
@@ -72,7 +73,7 @@ const streamFailure = (providerID: string, { code, message, statusCode, isRetrya
   const failure =
     ProviderError.parseStreamError({ type: "error", error: { code, message } }) ??
     ProviderError.parseAPICallError({ providerID, error: call })
-  return parsed({ ...failure, responseBody: JSON.stringify(data) })
+  return parsed({ ...failure, ...(data !== undefined && { responseBody: ownWords(JSON.stringify(data)) }) })
 }
 
 const fromValue = (value: unknown): MessageError.Info => {
