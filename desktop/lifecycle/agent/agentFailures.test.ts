@@ -18,6 +18,14 @@ it.each([
     { ...failure, error: "Your credit balance is too low", modelRefused: true },
     "MODEL_OUT_OF_CREDIT",
   ],
+  ...["x does not support tools", "No endpoints found that support tool use."].map(
+    (error) => ["a model without tools", { ...failure, error, modelRefused: true }, "MODEL_LACKS_TOOLS"] as const,
+  ),
+  [
+    "a request that is too large for a minute",
+    { ...failure, error: "Limit of tokens per minute: 8000. Upgrade at /settings/billing", modelRefused: true },
+    "MODEL_REFUSED",
+  ],
   [
     "no model at all",
     { ...failure, error: "ProviderNoProvidersError: No providers are available\n    at x" },

@@ -45,16 +45,20 @@ const missingModel = [
 /** Providers say it in words of their own, and under several statuses. */
 const outOfCredit = /\b(credits?|quota|billing|balance|payment|arrears)\b|余额|欠费|额度|充值/i
 
+/** "Does not support tools", "no endpoints found that support tool use", or a server that has to be started otherwise. */
+const lacksTools = /not support tools?\b|that support tool use|--enable-auto-tool-choice/i
+
 const tooBusy =
   /too many requests|rate.?limit|\b429\b|overloaded|unavailable|capacity|exhausted|频繁|繁忙|限流|速率|并发|过载|负载/i
 
-export const sessionFailureCode = ({ modelRefused, isUnpaid, error }: SessionFailure): string => {
-  if (modelRefused && (isUnpaid || outOfCredit.test(error))) return "MODEL_OUT_OF_CREDIT"
-  return modelRefused || missingModel.some((text) => error.includes(text)) ? "MODEL_REFUSED" : "SESSION_DISCONNECTED"
-}
-
 /** Limits that pass by themselves are told with words of quotas and payment, too. An address tells of all limits. */
 const passesSoon = /(?<![/=])rate.?limit|per.?min|(?:retry|try again) (?:in|after) \d/i
+
+export const sessionFailureCode = ({ modelRefused, isUnpaid, error }: SessionFailure): string => {
+  if (modelRefused && lacksTools.test(error)) return "MODEL_LACKS_TOOLS"
+  if (modelRefused && (isUnpaid || (outOfCredit.test(error) && !passesSoon.test(error)))) return "MODEL_OUT_OF_CREDIT"
+  return modelRefused || missingModel.some((text) => error.includes(text)) ? "MODEL_REFUSED" : "SESSION_DISCONNECTED"
+}
 
 /** Why a model was given up that the engine had asked again and again. */
 export const modelFailureCode = (message = ""): WorkObstacle => {

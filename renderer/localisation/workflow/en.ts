@@ -7,7 +7,7 @@ export const WORKFLOW_FAILURE_MESSAGES_EN = {
   "workflow.failure.MODEL_REFUSED":
     "The model service turned the request down, or no model is set up. Saved slides are not affected. Check the model, its address and its key in the settings, then retry this step.",
   "workflow.failure.MODEL_LACKS_TOOLS":
-    "The model only writes down what it should do: it can’t use tools, or its server isn’t set up for them. What is saved stays. Choose another model in the settings, then try again.",
+    "The model can’t make slides: it uses no tools, or its server isn’t set up for them. What is saved stays. Choose another model in the settings, then try again.",
   "workflow.failure.MODEL_OUT_OF_CREDIT":
     "Your account at the model service has no credit or quota left. What is saved stays. Top it up there, or choose another model in the settings, then try again.",
   "workflow.failure.SESSION_DISCONNECTED":

@@ -6,7 +6,7 @@ export const WORKFLOW_FAILURE_MESSAGES_ZH_CN = {
   "workflow.failure.MODEL_REFUSED":
     "模型服务拒绝了请求，或尚未配置模型；已保存页面不受影响。请在设置中检查模型、地址和密钥，然后重试当前步骤。",
   "workflow.failure.MODEL_LACKS_TOOLS":
-    "模型只写出了要做的操作，没有执行：它不支持工具调用，或其服务未开启该功能。已保存的内容不受影响。请在设置中换用其他模型，然后重试。",
+    "模型无法制作页面：它不支持工具调用，或其服务未开启该功能。已保存的内容不受影响。请在设置中换用其他模型，然后重试。",
   "workflow.failure.MODEL_OUT_OF_CREDIT":
     "模型服务账户的余额或额度已用完，已保存的内容不受影响。请充值，或在设置中换用其他模型，然后重试。",
   "workflow.failure.SESSION_DISCONNECTED": "模型会话在完成当前步骤前结束，已保存页面不受影响。请重试当前步骤。",
