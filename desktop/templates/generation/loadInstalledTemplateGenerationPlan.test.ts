@@ -86,6 +86,17 @@ describe("the prompt for a page", () => {
   })
 })
 
+it.each([
+  ["board-review alone", [], false],
+  ["board-review with a brand", ["brands/tern-ferries"], true],
+  ["board-review with a style", ["styles/two-inks"], true],
+])("a page that follows %s may have other colours: %s", async (_name, others, expected) => {
+  using project = projectWith("decks/board-review", ...others)
+  confirm(project.path, "template-faithful")
+  const plan = await loadInstalledTemplateGenerationPlan(project, "content")
+  expect(plan?.context.includes("颜色和字体例外")).toBe(expected)
+})
+
 describe("a page that is about to be saved", () => {
   it("is compared with its template page where the user has said how closely it follows", async () => {
     using project = projectWith("layouts/side-panel")

@@ -31,9 +31,9 @@ export const loadInstalledTemplateGenerationPlan = async (
   if (!files) return undefined
   const policy = await readConfirmedTemplateAdaptation(project.projectPath)
   const selected = selectTemplateAdaptationCandidates(policy, files.pages.map(candidateOf), pageType)
-  const instructions = policy ? [`${templateAdaptationBehavior(policy)}\n${usageOf(selected)}`] : []
   const kinds = files.specs.map(({ relative }) => kindOfDesignSpec(relative))
   const restyled = kinds.includes("brand") || kinds.includes("style")
+  const instructions = policy ? [`${templateAdaptationBehavior(policy)}\n${usageOf(selected, restyled)}`] : []
   return { ...fitting(instructions, files.specs, selected), policy, restyled }
 }
 
@@ -71,7 +71,7 @@ const installedFiles = async ({
   return undefined
 }
 
-const usageOf = (candidates: readonly TemplateCandidate[]) =>
+const usageOf = (candidates: readonly TemplateCandidate[], restyled: boolean) =>
   candidates.length === 0
     ? "此模板只有设计规范，没有可复刻的 SVG 构图；严格遵守规范中的配色、字体和品牌资产。"
     : [
@@ -79,6 +79,7 @@ const usageOf = (candidates: readonly TemplateCandidate[]) =>
         "保持根坐标系，替换文字内容；所有固定元素及其属性保持不变。",
         "容量优先按 body/object 占位区域数衡量；无区域标记时按非固定 text 槽位数衡量。",
         `带 ${FIXED}="true" 的文字逐字保留；图片占位和 data-pptx-replace-with 组的内容换成本页自己的。`,
+        restyled ? "颜色和字体例外：把候选页中的换成下面品牌或风格规范所定的。" : "",
       ].join("")
 
 const sectionOf = ({ relative, content }: TemplatePage) => `--- ${relative} ---\n${content.trim()}`
