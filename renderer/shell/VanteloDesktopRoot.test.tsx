@@ -185,8 +185,10 @@ it("asks nobody to choose a model who has started the application with one", asy
 it("shows the newest unfinished template while no project is open, and pauses it", async () => {
   const api = await open({ drafts: [exampleDraft("GENERATING")] })
   await see(t("templateCreate.stage.generating"))
+  expect(screen.queryByText(t("templateCreate.paused.note"))).toBeNull()
   await press(t("templateCreate.pause"))
   await see(t("templateCreate.stage.generating"))
+  await see(t("templateCreate.paused.note"))
   expect(screen.queryByRole("button", { name: t("templateCreate.pause") })).toBeNull()
   expect(api.world.drafts[0]!.status).toBe("PAUSED")
 

@@ -19,7 +19,7 @@ const stages: Readonly<Partial<Record<UserTemplateStatus, TemplateStage>>> = {
   FAILED: "blocked",
 }
 
-export const stageTones = {
+const stageTones = {
   analyzing: "neutral",
   generating: "neutral",
   validating: "neutral",
@@ -38,3 +38,9 @@ export const templateStageKey = ({ status, pausedFrom }: DraftState): TemplateSt
 /** Whether there is work that can be paused. */
 export const isRunningTemplateDraft = ({ status, executionStatus }: DraftState): boolean =>
   executionStatus === "RUNNING" && status !== "PAUSED"
+
+/** A paused template asks for nothing, wherever it was interrupted. */
+export const templateTone = (draft: DraftState) => {
+  if (isRunningTemplateDraft(draft)) return "accent"
+  return stageTones[draft.status === "PAUSED" ? "paused" : templateStageKey(draft)]
+}
