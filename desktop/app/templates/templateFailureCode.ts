@@ -1,3 +1,4 @@
+import { TEMPLATE_SOURCE_INVALID } from "@vantelo/contracts/templateIssueCodes"
 import type { UserTemplateStatus } from "@vantelo/contracts/userTemplateDraft"
 import { type WorkObstacle, workObstacles } from "@vantelo/contracts/workObstacles"
 import { isDiskFull } from "../../files/isDiskFull.ts"
@@ -24,7 +25,7 @@ export const templateFailureCode = (status: UserTemplateStatus, failure: unknown
   const messages = messagesOf(failure)
   const tells = (words: readonly string[]) => messages.some((message) => words.some((each) => message.includes(each)))
   if (status === "ANALYZING") {
-    return messages.includes(unreadable) || tells(source) ? "TEMPLATE_SOURCE_INVALID" : "TEMPLATE_OPERATION_FAILED"
+    return messages.includes(unreadable) || tells(source) ? TEMPLATE_SOURCE_INVALID : "TEMPLATE_OPERATION_FAILED"
   }
   if (status === "GENERATING") {
     const obstacle = obstacleIn(failure)

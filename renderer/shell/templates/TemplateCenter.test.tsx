@@ -205,6 +205,23 @@ it("lets go of a template that waits for a choice, or has it make room for anoth
   expect(cards()).toHaveLength(14)
 })
 
+it("asks for another file where a deck can't be read, and not for another try", async () => {
+  const offers = () =>
+    (["continue", "blocked.beginAgain"] as const).map(
+      (text) => screen.queryByRole("button", { name: t(`templateCreate.${text}`) }) !== null,
+    )
+  await show(drafts.failed)
+  expect(offers()).toEqual([true, false])
+  // From here another file would become another template, and leave the saved one as it is.
+  await show({ ...drafts.unreadable, operation: "update", templateId: "company" })
+  expect(offers()).toEqual([false, false])
+  await show(drafts.unreadable)
+  expect(offers()).toEqual([false, true])
+  await press(t("templateCreate.blocked.beginAgain"))
+  await see(t("templateCreate.source.choose"))
+  expect(api.world.drafts).toEqual([])
+})
+
 it("promises pictures in every new deck only where a template has some, and offers to choose a missing logo", async () => {
   const promise = () => screen.queryByText(t("templateCreate.retained.description"))
   const offer = () => screen.queryByText(t("templateCreate.retained.logoAction"))

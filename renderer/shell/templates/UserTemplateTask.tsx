@@ -117,6 +117,7 @@ export function UserTemplateTask(props: TaskProps) {
                     props.onPublished(template)
                   }}
                   onDeleted={props.onDeleted}
+                  onBeginAgain={props.onBeginAgain}
                 />
               </div>
             </Match>
