@@ -150,6 +150,17 @@ describe("a template of one's own", () => {
     const confirmed = await app.service.confirmBrief("one", "style")
     expect(confirmed).toMatchObject({ status: "GENERATING", retainedContent: [] })
   })
+
+  it.each([
+    [20, []],
+    [21, ["TEMPLATE_SLIDES_LEFT_OUT"]],
+  ])("with %i slides says whether some are left out", async (slideCount, codes) => {
+    using app = open()
+    app.runtime.analyzeTemplate.mockResolvedValueOnce({ ...analysis, slideCount, warnings: [] })
+    await app.create()
+    const { warnings } = await app.service.analyze("one", app.signal)
+    expect(warnings.map(({ code }) => code)).toEqual(codes)
+  })
 })
 
 it("only one template is worked on, and one that waits for an answer counts", async () => {

@@ -1,5 +1,5 @@
 import type { TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
-import { TEMPLATE_CANVAS_UNSUPPORTED } from "@vantelo/contracts/templateIssueCodes"
+import { TEMPLATE_CANVAS_UNSUPPORTED, TEMPLATE_SLIDES_LEFT_OUT } from "@vantelo/contracts/templateIssueCodes"
 import {
   type UserTemplateActivity,
   type UserTemplateDraft,
@@ -10,6 +10,7 @@ import {
 } from "@vantelo/contracts/userTemplateDraft"
 import { hasOnlyDegradableUserTemplateErrors } from "../validation/degradationKind.ts"
 import type { Finding } from "../validation/validationFindings.ts"
+import { MOST_TEMPLATE_PAGES } from "../pages/templateLimits.ts"
 import type { TemplateAnalysis } from "../source/readTemplateSource.ts"
 import { wrongState } from "./UserTemplateServiceError.ts"
 
@@ -56,6 +57,7 @@ export const analyzed = (
   retainedContent: [...retainedContent],
   warnings: [
     ...(hasUsableShape ? [] : [otherShape]),
+    ...(slideCount > MOST_TEMPLATE_PAGES ? [slidesLeftOut] : []),
     ...warnings.map((message, index) => ({
       severity: "warning" as const,
       code: `TEMPLATE_ANALYSIS_WARNING_${index + 1}`,
@@ -69,6 +71,12 @@ const otherShape: UserTemplateIssue = {
   severity: "warning",
   code: TEMPLATE_CANVAS_UNSUPPORTED,
   message: "The slides are neither 16:9 nor 4:3, so that new decks can have their look and not their pages",
+}
+
+const slidesLeftOut: UserTemplateIssue = {
+  severity: "warning",
+  code: TEMPLATE_SLIDES_LEFT_OUT,
+  message: `Only the first ${MOST_TEMPLATE_PAGES} slides are used`,
 }
 
 export const confirmed = (draft: UserTemplateDraft, kind: TemplateAssetKind, at: string): UserTemplateDraft => {

@@ -222,6 +222,13 @@ it("asks for another file where a deck can't be read, and not for another try", 
   expect(api.world.drafts).toEqual([])
 })
 
+it("says before the choice that a template has no room for all slides", async () => {
+  await show(drafts.long)
+  await see(t("templateCreate.issue.lengthTitle"))
+  await show(drafts.choice)
+  expect(screen.queryByText(t("templateCreate.issue.lengthTitle"))).toBeNull()
+})
+
 it("promises pictures in every new deck only where a template has some, and offers to choose a missing logo", async () => {
   const promise = () => screen.queryByText(t("templateCreate.retained.description"))
   const offer = () => screen.queryByText(t("templateCreate.retained.logoAction"))
@@ -234,9 +241,11 @@ it("promises pictures in every new deck only where a template has some, and offe
   await see(t("templateCreate.logo.choose"))
 })
 
-it("calls no template unreadable for what its slides say or hide", async () => {
+it("names what the check found, and calls no template unreadable for what its slides say or hide", async () => {
   const issue = (severity: "warning" | "error", code: string, message: string) => ({ severity, code, message })
   const warnings = [
+    issue("warning", "TEMPLATE_CANVAS_UNSUPPORTED", "The slides are neither 16:9 nor 4:3"),
+    issue("warning", "TEMPLATE_SLIDES_LEFT_OUT", "Only the first 20 slides are used"),
     issue("warning", "TEMPLATE_ANALYSIS_WARNING_1", "2 hidden slides are used as well"),
     issue("warning", "TEMPLATE_VALIDATION_WARNING_1", '03_data.svg: <text> "Source" leaves the canvas by 9 px'),
     issue("warning", "TEMPLATE_VALIDATION_WARNING_2", "A typeface is not installed"),
@@ -244,6 +253,6 @@ it("calls no template unreadable for what its slides say or hide", async () => {
   ]
   await show({ ...drafts.failed, warnings })
   const titles = [...document.querySelectorAll(".template-issue h4")].map(({ textContent }) => textContent)
-  const expected = ["warningTitle", "fontTitle", "structureTitle"] as const
+  const expected = ["shapeTitle", "lengthTitle", "warningTitle", "fontTitle", "structureTitle"] as const
   expect(titles).toEqual(expected.map((title) => t(`templateCreate.issue.${title}`)))
 })

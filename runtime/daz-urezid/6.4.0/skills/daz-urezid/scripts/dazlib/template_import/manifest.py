@@ -14,8 +14,6 @@ from .images import Images
 from .placeholder_role import role_of
 from .wording import notes_of, own_words
 
-SLIDES_WITH_PICTURES = 20
-
 
 def manifest(
     deck: Deck, slides: Sequence[Slide], above: Sequence[Sheet], images: Images, files: Mapping[str, str]
@@ -84,7 +82,5 @@ def _placeholder(thing: SlideObject) -> dict[str, Any]:
 
 
 def _warnings(slides: Sequence[Slide]):
-    if len(slides) > SLIDES_WITH_PICTURES:
-        yield f"Only the first {SLIDES_WITH_PICTURES} of {len(slides)} slides are used"
     if hidden := sum(slide.is_hidden for slide in slides):
         yield f"{hidden} hidden slide{'s are' if hidden > 1 else ' is'} used as well"
