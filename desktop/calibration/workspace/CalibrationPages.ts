@@ -104,7 +104,7 @@ export class CalibrationPages {
       editableElementCount: inspected?.elements.length ?? 0,
       locked,
       runsOff: inspected?.elements.some((element) => runsOffSlide(element, inspected.canvas)) ?? false,
-      overlaps: this.#overlaps.look(project, slide.id, digest, edited?.svg),
+      overlaps: this.#overlaps.look(project, slide.id, digest, svg),
       // More elements than the record allows: such a page can still be changed by words.
       document: inspected && this.#document(digest, { ...state, ...inspected }),
     }

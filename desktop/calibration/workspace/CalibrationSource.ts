@@ -10,7 +10,7 @@ import type { WorkflowSnapshot } from "@vantelo/contracts/workflowRun"
 import type { CalibrationVersion } from "../stores/CalibrationVersion.ts"
 import type { SlideDraft } from "../stores/SlideDraft.ts"
 import type { EvidenceBundle } from "../stores/SqliteCalibrationEvidencePersistence.ts"
-import type { CalibrationEvents } from "./projectCalibrationTimeline.ts"
+import type { CalibrationHistory } from "../stores/SqliteCalibrationHistoryPersistence.ts"
 import type { Overlap } from "./TextOverlaps.ts"
 
 /** A page as it is with its draft. */
@@ -59,7 +59,7 @@ export interface CalibrationSource extends EvidenceBundle {
     readonly current: boolean
     readonly issues: readonly SourceIssue[]
   }
-  readonly history: CalibrationEvents
+  readonly history: CalibrationHistory
   readonly exports: readonly ExportVersionSummary[]
   readonly focus?: CalibrationFocus | undefined
   readonly agentAvailable: boolean

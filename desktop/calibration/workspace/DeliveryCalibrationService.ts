@@ -13,8 +13,14 @@ import {
 import type { WorkflowSnapshot } from "@vantelo/contracts/workflowRun"
 import type { CalibrationExportSnapshot } from "../../storage/exports/calibrationLinks.ts"
 import { requireRelations, type Relations } from "../../storage/requireRelations.ts"
-import type { CalibrationSource, CalibrationSourcePort, CalibrationTaskPort } from "./CalibrationSource.ts"
+import type {
+  CalibrationSource,
+  CalibrationSourcePage,
+  CalibrationSourcePort,
+  CalibrationTaskPort,
+} from "./CalibrationSource.ts"
 import { calibrationView } from "./calibrationView.ts"
+import { editedPages } from "./seenPages.ts"
 import { withPictures } from "./withPictures.ts"
 
 /** What the page is told, as soon as its pictures are drawn. */
@@ -96,7 +102,9 @@ export class DeliveryCalibrationService {
 const answerOf =
   (source: CalibrationSource, focus: CalibrationFocus | undefined, { pictures, check }: Patience): Answer =>
   async () => {
-    const overlaps = await Promise.all(source.pages.map((page) => page.overlaps(check)))
+    const edited = editedPages(source)
+    const look = (page: CalibrationSourcePage) => page.overlaps({ isEdited: edited.includes(page), isPatient: check })
+    const overlaps = await Promise.all(source.pages.map(look))
     const view = calibrationView(source, { focus, overlapping: source.pages.filter((_, index) => overlaps[index]) })
     return deliveryCalibrationWorkspaceSchema.parse(await withPictures(view, source, pictures))
   }

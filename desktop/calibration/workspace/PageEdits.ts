@@ -131,8 +131,8 @@ export class PageEdits {
     requireAllowed(context.rules, commands, () => transformer.inspect(before).elements)
     const images = await this.#resolveImages(project.id, command.change)
     const { svg } = transformer.apply(before, commands, images)
-    // Nobody wants to undo that the lowest element was to go lower.
-    if (svg === before && svg === visible) return
+    // Nobody wants to undo that the lowest element was to go lower. Its page may have got ids all the same.
+    if (before === visible && svg === transformer.apply(before, []).svg) return
     // First the history: an edit that can't be stored now can be stored later.
     histories.record(project.id, command.pageId, visible, svg)
     await this.#saveDraft(context, svg)

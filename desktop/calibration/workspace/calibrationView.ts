@@ -13,6 +13,7 @@ import { pageCalibrationCapabilities, workspaceCalibrationCapabilities } from ".
 import type { CalibrationSource } from "./CalibrationSource.ts"
 import { deckStepsOf } from "./deckSteps.ts"
 import { projectCalibrationTimeline } from "./projectCalibrationTimeline.ts"
+import { checkedPages } from "./seenPages.ts"
 
 type Workspace = DeliveryCalibrationWorkspace
 
@@ -56,9 +57,17 @@ const foundOn = (scope: string, severity: "error" | "warning") => {
 
 const overlapKey = calibrationIssueSummaryKey("text-overlap", "warning")
 
+/** Whether the last check has found texts on each other that nobody has accepted. */
+const hasToldOf = ({ quality, history }: CalibrationSource, page: Page): boolean => {
+  const accepted = new Set(history.warningAcceptances.filter(({ current }) => current).map(({ issueId }) => issueId))
+  return quality.issues.some(
+    ({ id, pageId, summaryKey }) => pageId === page.id && summaryKey === overlapKey && !accepted.has(id),
+  )
+}
+
 interface Look {
   readonly focus?: CalibrationFocus | undefined
-  /** The pages on which texts lie on each other, as far as edits have brought it about. */
+  /** The pages on which edits have laid texts on each other. */
   readonly overlapping?: readonly Page[]
 }
 
@@ -80,10 +89,9 @@ export const calibrationView = (
     ...issues.filter(({ severity }) => severity === "error"),
     ...refused.map(foundOn("text-bounds", "error")),
   ]
-  const warnings = [
-    ...issues.filter((issue) => issue.summaryKey === overlapKey && !issue.accepted && !isUnchecked(issue.pageId)),
-    ...overlapping.filter(({ id }) => isUnchecked(id)).map(foundOn("text-overlap", "warning")),
-  ]
+  const checked = checkedPages(source)
+  const warned = pages.filter((page) => (checked.includes(page) ? hasToldOf(source, page) : overlapping.includes(page)))
+  const warnings = warned.map(foundOn("text-overlap", "warning"))
   const pendingProposal = isPendingProposal(proposal)
   const confirmation =
     source.confirmation?.current && source.confirmation.evidenceId === evidence?.id ? source.confirmation : undefined

@@ -17,12 +17,15 @@ export interface CalibrationEvents {
     readonly id: string
     readonly baseVersionId: string
     readonly status: string
+    readonly createdAt: string
     readonly updatedAt: string
   }[]
   readonly evidence: readonly (OfVersion & { readonly category: string; readonly checkedAt: string })[]
   readonly warningAcceptances: readonly (OfVersion & { readonly acceptedAt: string })[]
   readonly confirmations: readonly (OfVersion & { readonly confirmedAt: string })[]
 }
+
+type Proposal = CalibrationEvents["proposals"][number]
 
 interface DeckExport {
   readonly id: string
@@ -32,6 +35,10 @@ interface DeckExport {
 }
 
 const resolved: ReadonlySet<string> = new Set(["ACCEPTED", "REJECTED", "CANCELLED", "CONFLICTED"])
+
+/** Whoever keeps what is done of a proposal goes on with another one, made as this one ended: nobody has decided yet. */
+const isReplaced = ({ status, updatedAt }: Proposal, proposals: readonly Proposal[]) =>
+  status === "REJECTED" && proposals.some(({ createdAt }) => createdAt === updatedAt)
 
 const versionSummaries: Readonly<Record<string, string>> = { RESTORE: "restored", CHECKPOINT: "changed" }
 
@@ -59,7 +66,7 @@ export const projectCalibrationTimeline = (
       return entry("VERSION_CREATED", summary, createdAt, { id, calibrationVersionId: id })
     }),
     ...proposals
-      .filter(({ status }) => resolved.has(status))
+      .filter((proposal) => resolved.has(proposal.status) && !isReplaced(proposal, proposals))
       .map(({ id, baseVersionId, status, updatedAt }) => {
         const origin = { id, calibrationVersionId: baseVersionId }
         return entry("PROPOSAL_RESOLVED", `proposal.${status.toLowerCase()}`, updatedAt, origin)

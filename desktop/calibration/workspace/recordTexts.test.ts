@@ -36,7 +36,7 @@ const event = { id: "event", calibrationVersionId: "version" }
 const events = {
   versions: ["BASELINE", "CHECKPOINT", "RESTORE"].map((source) => ({ ...event, source, createdAt: "" })),
   proposals: ["ACCEPTED", "REJECTED", "CANCELLED", "CONFLICTED"].map((status) => {
-    return { ...event, baseVersionId: "version", status, updatedAt: "" }
+    return { ...event, baseVersionId: "version", status, createdAt: "", updatedAt: "later" }
   }),
   evidence: [{ ...event, category: "FINAL_QUALITY", checkedAt: "" }],
   warningAcceptances: [{ ...event, acceptedAt: "" }],

@@ -60,6 +60,7 @@ it("tells what happened, the newest first", () => {
       id: status,
       status,
       baseVersionId: "v1",
+      createdAt: at(10),
       updatedAt: at(11),
     })),
     evidence: ["LOCAL_CHECK", "FINAL_QUALITY"].map((category) => ({

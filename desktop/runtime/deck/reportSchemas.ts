@@ -8,7 +8,7 @@ export const reportIssueSchema = z.object({
   /** The page that it concerns, by name or path. */
   file: z.string().optional(),
   scope: z.string().optional(),
-  /** In which colours nobody can make out a text. */
+  /** Why nobody can make out a text, whatever it says: its colours, or the texts that lie on each other. */
   unreadable: z.string().optional(),
 })
 

@@ -19,11 +19,13 @@ export interface PagePreflightTask extends RuntimeTask {
   readonly checkTemplateFidelity?: TemplateFidelityCheck | undefined
 }
 
+/** A text that nobody can make out. */
+export type UnreadableText = Pick<ReportIssue, "message" | "scope"> & Required<Pick<ReportIssue, "unreadable">>
+
 export interface PagePreflight {
   readonly passed: boolean
   readonly issues: readonly QualityCheckIssue[]
-  /** Those of texts that nobody can make out. */
-  readonly unreadable: readonly Required<Pick<ReportIssue, "message" | "unreadable">>[]
+  readonly unreadable: readonly UnreadableText[]
 }
 
 /** So begin the names of the page and its report while they are in the project. */
@@ -64,8 +66,8 @@ const check = async (
     ...normalizeIssues(introduced.issues, "warning"),
     ...((await task.checkTemplateFidelity?.(project.projectPath, svg)) ?? []),
   ]
-  const unreadable = introduced.issues.flatMap(({ message, unreadable }) =>
-    unreadable ? [{ message, unreadable }] : [],
+  const unreadable = introduced.issues.flatMap(({ message, scope, unreadable }) =>
+    unreadable ? [{ message, scope, unreadable }] : [],
   )
   return { passed: exitCode === 0 && issues.every(({ severity }) => severity !== "error"), issues, unreadable }
 }

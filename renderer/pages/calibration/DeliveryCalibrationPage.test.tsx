@@ -153,6 +153,11 @@ it("stores words and a version before it turns the page", async () => {
   await wait(0)
   expect(commands(api)).toEqual([{ kind: "TEXT", value: "New" }, "CHECKPOINT_DRAFT", "SET_FOCUS"])
   await see(t("calibration.selectElement"))
+  // The check of the slide that was left speaks later.
+  const { loadCalibration } = api.vanteloWorkspaces
+  vi.mocked(loadCalibration).mockClear()
+  await wait(400)
+  expect(loadCalibration).toHaveBeenCalledOnce()
 })
 
 it("shows the next page at once, and no late answer about the last one takes the user back", async () => {

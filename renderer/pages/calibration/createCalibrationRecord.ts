@@ -118,7 +118,14 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
    * The first answers about a deck and about a page don't wait for pictures, nor that to an edit for what a check says of its
    * slide. Another answer brings them.
    */
-  const complete = () => ask().catch((error: unknown) => console.error("calibration reload failed", error))
+  const complete = async () => {
+    try {
+      const isOvertaken = !(await ask())
+      if (isOvertaken) completeAtRest()
+    } catch (error) {
+      console.error("calibration reload failed", error)
+    }
+  }
   /** Whoever goes on editing needs no check yet. */
   const completeAtRest = () => {
     clearTimeout(rest)
@@ -145,9 +152,11 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
       if (command.type === "SET_FOCUS") {
         show(next)
         if (!hasPictures(next, earlier)) void complete()
-      } else accept(next)
+      } else {
+        accept(next)
+        if (together === 0 || isAway()) completeAtRest()
+      }
       if (tracked) save(next.draft.status === "CLEAN" ? "clean" : "saved")
-      if (tracked && together === 0) completeAtRest()
       return "done"
     } catch (error) {
       if (!isSecondTry && (await hasNews(latest, tracked))) return send(make, tracked, true)

@@ -17,7 +17,7 @@ class Issue(NamedTuple):
     file: str | None = None
     """The bare name of the page, or none for the set of pages as a whole."""
     unreadable: str | None = None
-    """In which colours nobody can make out a text, whatever it says."""
+    """Why nobody can make out a text, whatever it says: its colours, or the texts that lie on each other."""
 
     @property
     def is_recommendation(self) -> bool:
