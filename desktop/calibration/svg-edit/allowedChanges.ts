@@ -31,8 +31,9 @@ export const requireAllowed = (
   if (rules.keepsWords && commands.some((command) => changesWords(command, elements))) {
     throw new Error("Beautify text is immutable")
   }
-  const refused = commands.find((command) => changesAxis(command, elements))
-  if (refused) throw new Error(`${refused.elementId} follows the numbers of its chart: change those, and leave it out`)
+  // All at once: the agent often sends the whole scale of a chart.
+  const fixed = commands.filter((command) => changesAxis(command, elements)).map(({ elementId }) => elementId)
+  if (fixed.length > 0) throw new Error(`Leave out what follows from the data of its chart: ${fixed.join(", ")}`)
 }
 
 const changesAxis = (command: SvgEditCommand, elements: readonly EditableSvgElement[]): boolean => {

@@ -11,13 +11,32 @@ const seemsName = (figure: string) => /^\P{Nd}*\p{L}\p{Nd}/u.test(figure)
 export const isBare = (figure: string): boolean =>
   readingsOf(figure).size > 0 && !seemsName(figure) && figure.replaceAll(/\P{L}/gu, "").length <= 3
 
-/** Leaves out the names that a label has beside its number. */
-export const withoutNames = (names: readonly string[]) => {
-  const known = names.filter(Boolean).map((name) => name.replaceAll(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`))
-  const name = new RegExp(String.raw`(?<![\p{L}\p{Nd}.,])(?:${known.join("|")})(?![\p{L}\p{Nd}]|[.,]\p{Nd})`, "gu")
-  return (words: string) => {
-    const figure = known.length > 0 ? words.replaceAll(name, "").trim() : words
-    return /\p{Nd}/u.test(figure) ? figure : words
+/** What joins a name to its number, as in "Online – 60 %". A minus stands right before its number. */
+const joints = /^(?:[-–—:,·|/=]\s+|[，：])|\s+[-–—:,·|/=]$/g
+
+/** What a label adds to its number: "90 (45 %)". */
+const aside = /(?<=\p{Nd}.*)[(（].*/u
+
+/** Chinese has no blanks between a word and what stands beside it. */
+const [begins, ends] = [
+  String.raw`(?:(?=\p{sc=Han})|(?<![\p{L}\p{Nd}.,]))`,
+  String.raw`(?:(?<=\p{sc=Han})|(?![\p{L}\p{Nd}]|[.,]\p{Nd}))`,
+]
+
+/** Tells a label's number and the names beside it apart, as in "Online: 60 %" or "Online (60 %)". */
+export type LabelReader = (words: string) => { readonly figure: string; readonly names: readonly string[] }
+
+export const labelReader = (names: readonly string[]): LabelReader => {
+  const known = names
+    .filter(Boolean)
+    .toSorted((one, other) => other.length - one.length)
+    .map((name) => name.replaceAll(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`))
+  const name = new RegExp(`${begins}(?:${known.join("|")})${ends}`, "gu")
+  return (words) => {
+    const rest = words.replaceAll(name, "").trim()
+    const number = rest === words ? rest : rest.replaceAll(joints, "").replace(/^[(（](.*)[)）]$/, "$1")
+    const figure = number.replace(aside, "").trim()
+    return /\p{Nd}/u.test(figure) ? { figure, names: words.match(name) ?? [] } : { figure: words, names: [] }
   }
 }
 

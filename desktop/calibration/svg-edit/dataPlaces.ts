@@ -4,8 +4,10 @@ export interface Place {
   readonly value: string | number
   /** Of a chart: the number of the category to which it belongs. */
   readonly category?: number
-  /** Of a number: which one of the chart it is. */
+  /** Of a cell or number: which one of the data it is. */
   readonly key?: string
+  /** Of a number: the name of its series. */
+  readonly series?: unknown
   readonly write: (value: string | number) => void
 }
 
@@ -30,16 +32,18 @@ const placesIn = (list: unknown, kind: Place["kind"]): readonly Place[] =>
     : []
 
 export const cellsOf = (data: Json): readonly Place[] =>
-  listed(data["rows"]).flatMap((row) =>
-    Object.entries(row).flatMap(([index, cell]) =>
-      typeof cell === "object" && cell !== null ? placeAt(cell as Json, "text", "cell") : placeAt(row, index, "cell"),
-    ),
+  listed(data["rows"]).flatMap((row, rowIndex) =>
+    Object.entries(row).flatMap(([index, cell]) => {
+      const isPlain = typeof cell !== "object" || cell === null
+      const places = isPlain ? placeAt(row, index, "cell") : placeAt(cell as Json, "text", "cell")
+      return places.map((place) => ({ ...place, key: `${rowIndex}-${index}` }))
+    }),
   )
 
 export const numbersOf = (data: Json): ReadonlyArray<Place & { readonly value: number }> =>
-  listed(data["series"]).flatMap(({ values }, series) =>
+  listed(data["series"]).flatMap(({ name, values }, index) =>
     placesIn(values, "number").flatMap(({ value, ...place }) =>
-      typeof value === "number" ? [{ ...place, value, key: `${series}-${place.category}` }] : [],
+      typeof value === "number" ? [{ ...place, value, key: `${index}-${place.category}`, series: name }] : [],
     ),
   )
 
