@@ -27,6 +27,9 @@ const A_NUMBER = /^[-+]?\d+(\.\d+)?(e[-+]?\d+)?$/i
 /** Days as the skill pack tells and reads them, some with a time. */
 const A_DAY = /^\d{4}-\d\d(-\d\d( \d\d:\d\d)?)?$/
 
+/** A figure in a cell, also behind a currency such as EUR. */
+const A_FIGURE = /^(\p{Lu}{2,3})?\P{L}*\p{Nd}/u
+
 /** Knows how long each month is. */
 const realDay = z.iso.date()
 
@@ -57,7 +60,7 @@ function* findingsOf(source: LibrarySlide, slide: NativeFillPlanSlide, common: R
   yield* textFindings(source, slide)
   yield* leftTexts(source, written, common)
   yield* tableFindings(source, slide)
-  yield* keptCharts(source, written)
+  yield* keptFigures(source, written)
   yield* chartFindings(source, slide)
   if (slide.transition && slide.transition !== "keep") {
     yield fault("transition_unsupported", "当前版本不在此流程中改写动画或切换效果")
@@ -146,13 +149,17 @@ function* tableFindings({ tables }: LibrarySlide, { tableEdits }: NativeFillPlan
   }
 }
 
-/** Last year's chart beside the figures of this year. */
-function* keptCharts({ charts }: LibrarySlide, written: readonly WrittenPlace[]) {
+/** Last year's chart or table beside the figures of this year. */
+function* keptFigures({ charts, tables }: LibrarySlide, written: readonly WrittenPlace[]) {
   if (!written.some(hasNewFigures)) return
-  for (const chart of charts) {
-    if (!isNew(chart, written)) yield warning("chart_kept", "此图表保留原有数据，而同页数字已更新", chart.id)
+  for (const data of [...charts, ...tables.filter(tellsFigures)]) {
+    if (!isNew(data, written)) yield warning("figures_kept", "此图表或表格保留原有数据，而同页数字已更新", data.id)
   }
 }
+
+/** The first column names or counts the rows, and a number behind a word, as in "Phase 2", is part of a name. */
+const tellsFigures = ({ cells }: LibrarySlide["tables"][number]) =>
+  cells.some(({ col, text }) => col > 0 && A_FIGURE.test(text))
 
 const hasNewFigures = ({ old = "", text }: WrittenPlace) => {
   const known = figuresOf(old)
