@@ -24,3 +24,18 @@ it("draws each line as large as the one that stood there, and further ones as th
     ["ports", "20"],
   ])
 })
+
+it("draws gains above the line of a chart, and losses below it", () => {
+  const { library } = exampleNativeFillStates().plan
+  const source = library!.slides.find(({ charts }) => charts.length > 0)!
+  const series = [{ name: "Result", values: [8, -4, null] }]
+  const charts = [{ ...source.charts[0]!, categories: ["2024", "2025", "2026"], series }]
+  const { container } = render(() => <FillSlidePicture canvas={library!.canvas} source={{ ...source, charts }} />)
+  const bars = [...container.querySelectorAll(".fill-paper__chart rect")]
+  expect(bars.map((bar) => ["y", "height"].map((name) => Number(bar.getAttribute(name))))).toEqual([
+    [16, 120],
+    [136, 60],
+    [136, 0],
+  ])
+  expect(container.querySelector(".fill-paper__chart path")?.getAttribute("d")).toBe("M0 138h400")
+})
