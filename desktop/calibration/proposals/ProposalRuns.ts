@@ -262,8 +262,10 @@ export class ProposalRuns {
     } catch (failure) {
       const { failureCode, message } = await knownFailure(failure, project.projectPath)
       const isInTheWay = workObstacles.some((code) => code === failureCode)
+      const states = (await pages()).map((page) => page.status)
+      const wasLastHope = states.every((state) => state === "FAILED" || state === "RUNNING")
       // Without a page to decide about, the proposal is given up as a whole.
-      if (isInTheWay && !(await pages()).some((page) => page.status === "READY")) throw failure
+      if (wasLastHope || (isInTheWay && !states.includes("READY"))) throw failure
       const left = await status()
       if (left === "RUNNING") {
         await deck.failPage(proposalId, project.id, slideId, "CALIBRATION_PAGE_FAILED")
