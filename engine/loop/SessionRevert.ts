@@ -105,7 +105,10 @@ export const layer = Layer.effect(
       // If the engine is killed now, the files can still be brought forward.
       yield* sessions.setRevert({ sessionID, revert: { ...point, snapshot } })
       // Without a snapshot there is no way forward again, so the files stay as they are.
-      if (snapshot) yield* snapshots.revert(patches, snapshot)
+      if (snapshot)
+        yield* Effect.tapDefect(snapshots.revert(patches, snapshot), (defect) =>
+          defect instanceof Snapshot.RefusedError ? sessions.clearRevert(sessionID) : Effect.void,
+        )
       const diff = snapshot ? yield* snapshots.diff(snapshot) : undefined
 
       const diffs = yield* summaries.computeDiff({ messages: messagesFrom(messages, point) })

@@ -30,26 +30,26 @@ const submodule = "160000"
 
 /** Git takes the presence of a folder's entry for that of its files. */
 const isComplete = Effect.fnUntraced(function* (git: Git) {
-  const entries = nulSeparated((yield* git(["ls-files", "--stage", "-z"])).stdout).map((row) => row.split(" ", 2))
-  const objects = entries.filter(([mode]) => mode !== submodule).map(([, object]) => `${object}\n`)
+  const entries = nulSeparated((yield* git(["ls-files", "--stage", "-t", "-z"])).stdout).map((row) => row.split(" ", 3))
+  // Earlier engines left marks by which git overlooks files.
+  if (entries.some(([tag]) => tag === "S")) return false
+  const objects = entries.filter(([, mode]) => mode !== submodule).map(([, , object]) => `${object}\n`)
   const { stdout } = yield* git(["cat-file", "--batch-check=%(objecttype)"], { stdin: objects.join("") })
   return !stdout.includes(" missing\n")
 })
 
-const noteIn = ({ gitdir }: SnapshotRepository) => join(gitdir, "borrowed")
+const noteIn = ({ gitdir }: SnapshotRepository) => join(gitdir, "complete")
 
-/** Remembers that all are there now. */
-export const note = Effect.fnUntraced(function* (repository: SnapshotRepository) {
-  const fs = yield* FSUtil.Service
-  yield* Effect.orDie(fs.writeFileString(noteIn(repository), yield* stateOf(repository)))
-})
-
-/** Whether git still finds every file that the index names. */
-export const areThere = Effect.fnUntraced(function* (repository: SnapshotRepository, git: Git) {
+/**
+ * Whether git still finds every file that the index names. What is broken in the user's repository, a new index can't mend
+ * either.
+ */
+export const areThere = Effect.fnUntraced(function* (repository: SnapshotRepository, git: Git, isNew: boolean) {
   const fs = yield* FSUtil.Service
   const noted = yield* Effect.orElseSucceed(fs.readFileString(noteIn(repository)), () => undefined)
-  if (noted === (yield* stateOf(repository))) return true
-  const complete = yield* isComplete(git)
-  if (complete) yield* note(repository)
+  const state = yield* stateOf(repository)
+  if (noted === state) return true
+  const complete = isNew || (yield* isComplete(git))
+  if (complete) yield* Effect.orDie(fs.writeFileString(noteIn(repository), state))
   return complete
 })

@@ -43,21 +43,39 @@ const list = Effect.fnUntraced(function* (git: Git, cwd: string) {
 /** Git lists a repository inside the working tree as a folder. It keeps its own history. */
 const isRepository = (path: string) => path.endsWith("/")
 
-const forget = (git: Git, paths: ReadonlyArray<string>) =>
+export const forget = (git: Git, paths: ReadonlyArray<string>) =>
   git(["update-index", "--force-remove", "-z", "--stdin"], { stdin: paths.map((path) => `${path}\0`).join("") })
 
-/** One command for the whole folder: given each file by name, git gives up all of them when one has gone meanwhile. */
-const stage = Effect.fnUntraced(function* (git: Git, cwd: string) {
-  const { exitCode, stderr } = yield* git(["add", "--all", "--sparse", "--ignore-errors", "--", "."], { cwd })
-  if (exitCode === 0) return []
-  yield* Effect.logWarning("failed to add snapshot files", { exitCode, stderr: stderr.toString("utf8") })
-  return (yield* list(git, cwd))?.untracked ?? []
-})
+/** While other programs write and delete files, git can meet one that has just gone. */
+const attempts = 4
 
 /**
- * Brings the index up to what lies in a folder now. Returns what lies there and isn't in it; nothing when git couldn't
- * tell.
+ * One command for the whole folder: given each file by name, git gives up all of them when one has gone meanwhile. Returns
+ * what git couldn't take in, and nothing if that can be anything.
  */
+const stage = Effect.fnUntraced(function* (git: Git, cwd: string) {
+  const add = (which: "--all" | "--update") => git(["add", which, "--sparse", "--ignore-errors", "--", "."], { cwd })
+  for (let attempt = 0; attempt < attempts; attempt++) {
+    const { exitCode, stderr } = yield* add("--all")
+    if (exitCode === 0) return []
+    yield* Effect.logWarning("failed to add snapshot files", { exitCode, stderr: stderr.toString("utf8") })
+    // The others are in.
+    if (exitCode === 1) break
+    // At least what git knows already. On a full disk, not even that.
+    if ((yield* add("--update")).exitCode > 1) return undefined
+  }
+  const rest = yield* list(git, cwd)
+  return rest && [...rest.changed, ...rest.deleted, ...rest.untracked.filter((path) => !isRepository(path))]
+})
+
+interface Refreshed {
+  /** What lies there and doesn't belong into the index. */
+  readonly leftOut: ReadonlyArray<string>
+  /** What git can't read, or can't store on a full disk. The index may still say what it was before. */
+  readonly unknown: ReadonlyArray<string>
+}
+
+/** Brings the index up to what lies in a folder now. Nothing when git couldn't tell. */
 export const refreshIndex = Effect.fnUntraced(function* (repository: SnapshotRepository, git: Git, folder: string) {
   // A file that was too large is looked at again: it may have shrunk.
   yield* writeExcludes(repository)
@@ -77,8 +95,9 @@ export const refreshIndex = Effect.fnUntraced(function* (repository: SnapshotRep
   const leftOut = [...ignored, ...large, ...found.untracked.filter(isRepository)]
   if (leftOut.length > 0) yield* writeExcludes(repository, leftOut)
   const hasNews = candidates.length > ignored.size + large.length || found.deleted.length > 0
-  const unreadable = hasNews ? yield* stage(git, folder) : []
+  const unknown = hasNews ? yield* stage(git, folder) : []
+  if (!unknown) return undefined
   const known = yield* covered.load(repository)
   yield* covered.stage(repository, git, known)
-  return [...found.ignored.filter((path) => !known.has(path)), ...leftOut, ...unreadable]
+  return { leftOut: [...found.ignored.filter((path) => !known.has(path)), ...leftOut], unknown } satisfies Refreshed
 })

@@ -13,6 +13,9 @@ export class LostError extends Schema.TaggedError<LostError>()("Snapshot.LostErr
   }
 }
 
+/** The files can't go back for now. None has changed. */
+export class RefusedError extends Error {}
+
 interface Content {
   readonly object: string
   readonly size: number
@@ -26,18 +29,23 @@ const contentsIn = (listing: Buffer): ReadonlyArray<Content> =>
     return object && path ? [{ object, size: Number(size), path }] : []
   })
 
+/** File systems give out room in portions, so a short text can take a thousand times its length. */
+const portion = 4096
+
+const roomFor = (size: number) => Math.ceil(size / portion) * portion
+
 /** Git removes a file before it writes it anew, and on a full disk leaves a part of it. */
 export const requireRoom = (worktree: string, contents: ReadonlyArray<Content>) =>
   Effect.promise(async () => {
     const growth = contents.map(async ({ size, path }) => {
       const present = await lstat(join(worktree, path)).catch(() => undefined)
-      return Math.max(0, size - (present?.size ?? 0))
+      return Math.max(0, roomFor(size) - roomFor(present?.size ?? 0))
     })
     const needed = (await Promise.all(growth)).reduce((sum, bytes) => sum + bytes, 0)
     const disk = await statfs(worktree).catch(() => undefined)
     // Some network drives tell nothing of themselves.
     if (disk?.blocks && needed > disk.bavail * disk.bsize)
-      throw new Error("The files stay as they are: the disk has no space left for what they were")
+      throw new RefusedError("The files stay as they are: the disk has no space left for what they were")
   })
 
 /** What these files go back to. Fails unless everything is there. */

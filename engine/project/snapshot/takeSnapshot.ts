@@ -3,7 +3,7 @@ import { join } from "node:path"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import * as borrowed from "./borrowed.ts"
 import * as leftOut from "./leftOut.ts"
-import { refreshIndex } from "./refreshIndex.ts"
+import { forget, refreshIndex } from "./refreshIndex.ts"
 import type { SnapshotRepository } from "./SnapshotRepository.ts"
 import { type Start, withIndex } from "./withIndex.ts"
 
@@ -27,16 +27,19 @@ const attempt = (repository: SnapshotRepository, start: Start) =>
   withIndex(repository, start, (git) =>
     Effect.gen(function* () {
       const folder = start === "kept" ? repository.directory : repository.worktree
-      const absent = yield* refreshIndex(repository, git, folder)
-      if (!absent) return ""
+      const refreshed = yield* refreshIndex(repository, git, folder)
+      if (!refreshed) return ""
+      const { leftOut: absent, unknown } = refreshed
+      // Whoever went back to what a file was before would lose what it is.
+      if (unknown.length > 0 && (yield* forget(git, unknown)).exitCode !== 0) return ""
       const written = yield* git(["write-tree"])
       if (written.exitCode !== 0) {
         yield* Effect.logWarning("failed to write snapshot", { start, stderr: written.stderr.toString("utf8") })
         return ""
       }
-      if (!(yield* borrowed.areThere(repository, git))) return ""
+      if (!(yield* borrowed.areThere(repository, git, start === "none"))) return ""
       const hash = written.stdout.toString("utf8").trim()
-      yield* leftOut.record(repository, hash, absent)
+      yield* leftOut.record(repository, hash, [...absent, ...unknown])
       yield* renew(repository, hash)
       return hash
     }),
