@@ -41,6 +41,8 @@ export const startScriptProcess = (): ChildProcess => {
       "--disable-warning=ExperimentalWarning",
       `--max-old-space-size=${MEMORY}`,
       `--stack-size=${STACK}`,
+      // Compiled functions need half the stack. On a busy machine they would come late, and a script could go less deep.
+      "--no-concurrent-recompilation",
       program,
     ],
     // The last one shows the process that the engine lives.
