@@ -151,6 +151,8 @@ export class ChromiumShell implements Shell {
     } catch (error) {
       // Whoever waited for a browser that was stopped meanwhile has no use for an answer.
       if (this.#stopping) return await new Promise(() => {})
+      // They may come a moment after its end.
+      await Promise.race([browser.silent, pause(500)])
       const reason = error instanceof Error ? error.message : String(error)
       const failure = new Error(`The browser did not start: ${reason}\n${browser.lastWords}`, { cause: error })
       throw /Missing X server/.test(browser.lastWords) ? Object.assign(failure, { code: "NO_SCREEN" }) : failure
