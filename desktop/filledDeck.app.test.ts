@@ -56,6 +56,8 @@ test("thirty slides get what ten pages say, although engine and application die 
   await press(page, "Move down")
   await page.getByRole("button", { name: "Duplicate" }).nth(1).click()
   await page.getByRole("button", { name: "Remove" }).nth(3).click()
+  // The documents have nothing for the old tables.
+  await page.getByLabel("That’s fine").check()
   await press(page, "Save and check")
   await press(page, "Fill the deck")
   await until(() => first.processes("svg_to_pptx").length > 0)
