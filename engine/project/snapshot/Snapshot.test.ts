@@ -399,6 +399,60 @@ describe("taking back what an agent did", () => {
     }),
   )
 
+  describe("what git can't store for a moment", () => {
+    /** Where git wants to make a folder for this content, a file lies. */
+    const whileUnstorable = (
+      { repository: { git }, gitdir }: Opened,
+      name: string,
+      work: Effect.Effect<unknown, unknown, Snapshot.Service>,
+    ) => {
+      const folder = join(gitdir, "objects", git("hash-object", "--no-filters", name).slice(0, 2))
+      return Effect.suspend(() => {
+        writeFileSync(folder, "")
+        return Effect.ensuring(
+          work,
+          Effect.sync(() => rmSync(folder)),
+        )
+      })
+    }
+
+    live("stays, since it could never come forward again", (opened) =>
+      Effect.gen(function* () {
+        const { track, patch, revert } = yield* Snapshot.Service
+        const { write, read } = opened.repository
+        const before = (yield* track())!
+        write({ "a.txt": "agent's\n", "b.txt": "agent's, too\n" })
+        let latest = ""
+        yield* whileUnstorable(
+          opened,
+          "a.txt",
+          Effect.tap(track(), (hash) => Effect.sync(() => (latest = hash!))),
+        )
+        const changed = yield* patch(before)
+        yield* revert([changed], latest)
+        assert.strictEqual(read("a.txt"), "agent's\n")
+        yield* revert([{ hash: latest, files: changed.files }])
+        assert.deepStrictEqual([read("a.txt"), read("b.txt")], ["agent's\n", "agent's, too\n"])
+      }),
+    )
+
+    live(
+      "is known again afterwards, also when it is too large for a new file",
+      (opened) =>
+        Effect.gen(function* () {
+          const { track } = yield* Snapshot.Service
+          const { write, read } = opened.repository
+          yield* track()
+          const own = "user's\n".repeat(500_000)
+          write({ "a.txt": own })
+          yield* whileUnstorable(opened, "a.txt", track())
+          yield* takeBack(() => write({ "a.txt": "agent's\n" }))
+          assert.isTrue(read("a.txt") === own)
+        }),
+      { "a.txt": "a\n".repeat(1_500_000) },
+    )
+  })
+
   live("works while other programs write and delete files", ({ repository: { write, read, path } }) =>
     Effect.gen(function* () {
       const busy = `const fs = require("fs")

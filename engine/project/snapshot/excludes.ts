@@ -59,7 +59,8 @@ export const tooLarge = Effect.fnUntraced(function* ({ worktree }: SnapshotRepos
   const isLarge = (path: string) =>
     fs.lstat(join(worktree, path)).pipe(
       Effect.map(({ type, size }) => type === "File" && Number(size) > limit),
-      Effect.orElseSucceed(() => false),
+      // Git gives up all files when it can't look at one that is there.
+      Effect.catch(({ reason }) => Effect.succeed(reason._tag !== "NotFound")),
     )
   return yield* Effect.filter(paths, isLarge, { concurrency: 8 })
 })

@@ -76,7 +76,6 @@ export const mergeBack = Effect.fnUntraced(function* (
 ) {
   const done = new Set<string>()
   const leftBehindIn = yield* Effect.forEach(patches, (patch) => leftBehind.load(repository, patch))
-  if (leftBehindIn.every((tree) => tree === undefined)) return done
   const refreshed = yield* refreshIndex(repository, git, repository.directory)
   if (!refreshed)
     return yield* Effect.die(new RefusedError("The files stay as they are: git can't tell what they are now"))

@@ -11,9 +11,11 @@ interface Listing {
   readonly deleted: ReadonlyArray<string>
   readonly untracked: ReadonlyArray<string>
   readonly ignored: ReadonlyArray<string>
+  /** Folders that git can't open. It says so in words only. */
+  readonly closed: ReadonlyArray<string>
 }
 
-const kindOf = (row: string): keyof Listing | undefined => {
+const kindOf = (row: string): Exclude<keyof Listing, "closed"> | undefined => {
   if (row.startsWith("??")) return "untracked"
   if (row.startsWith("!!")) return "ignored"
   if (row[1] === " ") return undefined
@@ -25,18 +27,22 @@ const options = ["--porcelain=v1", "-z", "--no-renames", "--untracked-files=all"
 const list = Effect.fnUntraced(function* (git: Git, cwd: string) {
   const { exitCode, stdout, stderr } = yield* git(["status", ...options, "--ignore-submodules=dirty", "--", "."], {
     cwd,
+    env: { LC_ALL: "C", LANGUAGE: "" },
   })
   if (exitCode !== 0) {
     yield* Effect.logWarning("failed to list snapshot files", { exitCode, stderr: stderr.toString("utf8") })
     return undefined
   }
   const rows = Map.groupBy(nulSeparated(stdout), kindOf)
-  const pathsOf = (kind: keyof Listing) => (rows.get(kind) ?? []).map((row) => row.slice(3))
+  const pathsOf = (kind: Exclude<keyof Listing, "closed">) => (rows.get(kind) ?? []).map((row) => row.slice(3))
   return {
     changed: pathsOf("changed"),
     deleted: pathsOf("deleted"),
     untracked: pathsOf("untracked"),
     ignored: pathsOf("ignored"),
+    closed: [...stderr.toString("utf8").matchAll(/^warning: could not open directory '(.+?)\/?': /gm)].map(
+      ([, folder]) => `${folder}/`,
+    ),
   } satisfies Listing
 })
 
@@ -95,9 +101,14 @@ export const refreshIndex = Effect.fnUntraced(function* (repository: SnapshotRep
   const leftOut = [...ignored, ...large, ...found.untracked.filter(isRepository)]
   if (leftOut.length > 0) yield* writeExcludes(repository, leftOut)
   const hasNews = candidates.length > ignored.size + large.length || found.deleted.length > 0
-  const unknown = hasNews ? yield* stage(git, folder) : []
-  if (!unknown) return undefined
+  const unstaged = hasNews ? yield* stage(git, folder) : []
+  if (!unstaged) return undefined
+  const tracked = found.closed.length > 0 ? nulSeparated((yield* git(["ls-files", "-z"])).stdout) : []
+  const unknown = [...unstaged, ...tracked.filter((path) => found.closed.some((closed) => path.startsWith(closed)))]
   const known = yield* covered.load(repository)
   yield* covered.stage(repository, git, known)
-  return { leftOut: [...found.ignored.filter((path) => !known.has(path)), ...leftOut], unknown } satisfies Refreshed
+  return {
+    leftOut: [...found.ignored.filter((path) => !known.has(path)), ...leftOut, ...found.closed],
+    unknown,
+  } satisfies Refreshed
 })

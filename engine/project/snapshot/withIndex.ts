@@ -37,7 +37,8 @@ export const withIndex = Effect.fnUntraced(function* <A, E, R>(
     onSnapshots(repository, args, { ...options, env: { ...options?.env, GIT_INDEX_FILE: own } })
   return yield* begin[start].pipe(
     Effect.andThen(work(git)),
-    Effect.tap(Effect.ignore(fs.rename(own, kept))),
+    // An attempt that came to nothing may have lost entries.
+    Effect.tap((result) => (result === "" ? Effect.void : Effect.ignore(fs.rename(own, kept)))),
     Effect.ensuring(
       Effect.forEach([own, `${own}.lock`], (file) => Effect.ignore(fs.remove(file, { force: true })), {
         discard: true,
