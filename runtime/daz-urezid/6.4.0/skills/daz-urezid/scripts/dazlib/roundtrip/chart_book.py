@@ -4,8 +4,7 @@ from lxml import etree
 from ..pptx.package import ENDINGS
 from ..reading.deck import Deck
 from ..reading.names import local
-from ..safe_xml import as_utf8, parse_xml
-from .deck_file import DeckFile, parts_of, written_xml
+from .deck_file import DeckFile, parts_of, remove, written_xml
 from .form import kind_of, relations_namespace
 
 BEHIND = ("printSettings", "userShapes", "extLst")
@@ -28,9 +27,8 @@ def _new_workbook(source: Deck, target: DeckFile, chart: str) -> str:
         target.forget(chart, kind)
     book = target.add("ppt/embeddings/workbook1.xlsx", b"", ENDINGS["xlsx"])
     key = target.relate(chart, kind_of(source, "package"), book)
-    root = parse_xml(as_utf8(target.read(chart)))
-    for old in root.findall("{*}externalData"):
-        root.remove(old)
+    root = target.xml(chart)
+    remove(root.iterfind("{*}externalData"))
     namespace, relations = etree.QName(root).namespace, relations_namespace(source)
     reference = etree.Element(f"{{{namespace}}}externalData", {f"{{{relations}}}id": key}, nsmap={"r": relations})
     etree.SubElement(reference, f"{{{namespace}}}autoUpdate", val="0")

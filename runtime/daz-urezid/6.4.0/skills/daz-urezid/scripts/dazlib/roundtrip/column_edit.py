@@ -4,7 +4,7 @@ from typing import NamedTuple
 
 from ..canvas import EMU_PER_PIXEL
 from ..reading.alternate import child, children
-from ..reading.names import local, name, pixels
+from ..reading.names import name, pixels
 from ..reading.table import Cell, Table
 from .markup import Edit, Markup
 from .room import SLACK
@@ -31,10 +31,8 @@ def column_edits(markup: Markup, table: Table, new: NewTexts) -> Iterator[Edit]:
         return
     grid = child(table.rows[0][0].element.getparent().getparent(), name("a:tblGrid"))
     for element, width, column in zip(children(grid), table.widths, columns):
-        span, prefix = markup.span(element), f"{element.prefix}:" if element.prefix else ""
         wide = round((width + column.lacks - column.spares * lack / room) * EMU_PER_PIXEL)
-        end = "/>" if span.content == span.end else ">"
-        yield Edit(span.start, span.content, f'<{prefix}{local(element)} w="{wide}"{end}'.encode())
+        yield markup.with_attributes(element, {"w": wide})
 
 
 def _column(table: Table, new: NewTexts, number: int) -> _Column:

@@ -43,7 +43,7 @@ def _page_issues(workspace: Workspace, source: Deck, page: OutputPage) -> Iterat
         return
     slide = source.slide(page.source)
     for mark in marked_things(slide):
-        texts = [text for line in changes.texts.get(mark.ref, []) if (text := line.strip())]
+        texts = changes.texts.get(mark.ref)
         if not texts or not is_reckoned(mark.thing):
             continue
         if found := excess(mark.thing, texts, room_of(source, slide, mark.thing)):

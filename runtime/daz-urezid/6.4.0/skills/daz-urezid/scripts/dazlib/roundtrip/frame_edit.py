@@ -4,7 +4,7 @@ from collections.abc import Iterator, Sequence
 from ..canvas import EMU_PER_PIXEL
 from ..reading.alternate import child
 from ..reading.deck import Deck, Slide
-from ..reading.names import local, name
+from ..reading.names import name
 from ..reading.place import box_of
 from ..reading.slide_object import SlideObject
 from .markup import Edit, Markup
@@ -32,7 +32,5 @@ def frame_edits(
         new = max(0, old * (1 + more / length)) if length else old
         moved[at], sized[size] = start - point * (new - old), new
     for part, numbers in (("a:off", moved), ("a:ext", sized)):
-        element = child(place, name(part))
-        span, prefix = markup.span(element), f"{element.prefix}:" if element.prefix else ""
-        written = " ".join(f'{key}="{round(value * EMU_PER_PIXEL)}"' for key, value in numbers.items())
-        yield Edit(span.start, span.end, f"<{prefix}{local(element)} {written}/>".encode())
+        measures = {key: round(value * EMU_PER_PIXEL) for key, value in numbers.items()}
+        yield markup.with_attributes(child(place, name(part)), measures)

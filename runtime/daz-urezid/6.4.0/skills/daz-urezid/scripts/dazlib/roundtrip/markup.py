@@ -1,11 +1,13 @@
 """A part of a deck as it is written, so that a change leaves every other byte alone."""
 import html
 import re
-from collections.abc import Iterable
+from collections.abc import Iterable, Mapping
 from typing import NamedTuple
 
 from lxml import etree
 from lxml.etree import _Element as Element
+
+from ..reading.names import local
 
 _markup = re.compile(
     rb"""<!--.*?-->|<\?.*?\?>|<!\[CDATA\[.*?\]\]>|<(?P<end>/?)[^\s/>!?]+(?:[^>"']+|"[^"]*"|'[^']*')*>""", re.S
@@ -43,8 +45,28 @@ class Markup:
         start, _, _, end = self.span(element)
         return Edit(start, end, b"")
 
+    def with_first(self, element: Element, content: str) -> Edit:
+        """Puts something before all else in an element, also in one that is written as an empty one."""
+        span = self.span(element)
+        if span.content < span.end:
+            return Edit(span.content, span.content, content.encode())
+        opening = self.between(span.start, span.end - 2).decode().rstrip()
+        return Edit(span.start, span.end, f"{opening}>{content}</{prefix_of(element)}{local(element)}>".encode())
+
+    def with_attributes(self, element: Element, attributes: Mapping[str, object]) -> Edit:
+        """Gives an element these attributes alone."""
+        span = self.span(element)
+        written = "".join(f' {key}="{value}"' for key, value in attributes.items())
+        end = "/>" if span.content == span.end else ">"
+        return Edit(span.start, span.content, f"<{prefix_of(element)}{local(element)}{written}{end}".encode())
+
     def between(self, start: int, end: int) -> bytes:
         return self.data[start:end]
+
+
+def prefix_of(element: Element) -> str:
+    """How this part of the deck abbreviates the names of things such as an element."""
+    return f"{element.prefix}:" if element.prefix else ""
 
 
 def edited(data: bytes, edits: Iterable[Edit]) -> bytes:

@@ -5,7 +5,7 @@ from lxml import etree
 
 from ..pptx.notes import MASTER_TYPE, NOTES_TYPE, notes_master_xml, notes_xml
 from ..reading.deck import Deck, Slide
-from ..safe_xml import as_utf8, parse_xml
+from ..safe_xml import as_utf8
 from .deck_file import DeckFile, parts_of, written_xml
 from .form import in_form, kind_of, relations_namespace
 from .markup import Markup, edited
@@ -35,7 +35,7 @@ def _notes_master(source: Deck, target: DeckFile) -> str:
     master = target.add("ppt/notesMasters/notesMaster1.xml", in_form(source, notes_master_xml()), MASTER_TYPE)
     target.relate(master, kind_of(source, "theme"), target.copy(theme)[theme])
     key = target.relate(source.part, kind_of(source, "notesMaster"), master)
-    presentation = parse_xml(as_utf8(target.read(source.part)))
+    presentation = target.xml(source.part)
     namespace = etree.QName(presentation).namespace
     listed = etree.Element(f"{{{namespace}}}notesMasterIdLst")
     etree.SubElement(listed, f"{{{namespace}}}notesMasterId", {f"{{{relations_namespace(source)}}}id": key})

@@ -5,7 +5,7 @@ from ..reading.alternate import child
 from ..reading.deck import Deck, Slide
 from ..reading.names import name
 from ..reading.slide_object import SlideObject
-from .markup import Edit, Markup
+from .markup import Edit, Markup, prefix_of
 from .room import room_of
 from .text_room import fitting_scale, is_reckoned
 
@@ -23,18 +23,14 @@ def scale_edits(
     scale = fitting_scale(thing, texts, room_of(source, slide, thing))
     if scale == thing.text.scale:
         return
-    prefix = f"{settings.prefix}:" if settings.prefix else ""
     own, warp = child(settings, name("a:normAutofit")), child(settings, name("a:prstTxWarp"))
     closer = own.get("lnSpcReduction") if own is not None else None
     shares = {"fontScale": f"{scale * 100_000:.0f}", "lnSpcReduction": closer} if scale < 1 else {}
     written = "".join(f' {key}="{share}"' for key, share in shares.items() if share)
-    fit = f"<{prefix}normAutofit{written}/>".encode()
-    span = markup.span(settings)
+    fit = f"<{prefix_of(settings)}normAutofit{written}/>"
     if own is not None:
-        yield Edit(markup.span(own).start, markup.span(own).end, fit)
-    elif span.content == span.end:
-        opening = markup.between(span.start, span.end - 2).rstrip()
-        yield Edit(span.start, span.end, b"%s>%s</%sbodyPr>" % (opening, fit, prefix.encode()))
+        yield Edit(markup.span(own).start, markup.span(own).end, fit.encode())
+    elif warp is not None:
+        yield Edit(markup.span(warp).end, markup.span(warp).end, fit.encode())
     else:
-        place = span.content if warp is None else markup.span(warp).end
-        yield Edit(place, place, fit)
+        yield markup.with_first(settings, fit)

@@ -7,8 +7,7 @@ from lxml.etree import _Element as Element
 
 from ..reading.deck import Deck
 from ..reading.names import local, whole
-from ..safe_xml import as_utf8, parse_xml
-from .deck_file import DeckFile, parts_of, written_xml
+from .deck_file import DeckFile, parts_of, remove, written_xml
 
 FIRST_ID = 256
 SECTIONS = "sectionLst"
@@ -17,7 +16,7 @@ CHOSEN = ("sldRg", "custShow")
 
 def order_slides(source: Deck, target: DeckFile, slides: Sequence[str]) -> None:
     """`slides` are the parts of the new deck."""
-    root = parse_xml(as_utf8(target.read(source.part)))
+    root = target.xml(source.part)
     listed = root.find("{*}sldIdLst")
     keys = {relation.target: key for key, relation in target.relations(source.part).items() if relation.kind == "slide"}
     kind = target.kind_of(source.part, next(iter(keys.values())))
@@ -42,7 +41,7 @@ def order_slides(source: Deck, target: DeckFile, slides: Sequence[str]) -> None:
 
 def _show_all(target: DeckFile, settings: str | None) -> None:
     """A show that was set to some of the old slides would begin or end at any of the new ones."""
-    root = parse_xml(as_utf8(target.read(settings))) if settings else None
+    root = target.xml(settings) if settings else None
     chosen = [part for part in root.iterfind("{*}showPr/*") if local(part) in CHOSEN] if root is not None else []
     for part in chosen:
         part.getparent().replace(part, etree.Element(f"{{{etree.QName(part).namespace}}}sldAll"))
@@ -59,12 +58,8 @@ def _redirect_links(target: DeckFile, part: str, gone: Sequence[str], slides: Se
 
 def _forget(root: Element, keys: set[str]) -> None:
     """Sections follow the old order of the slides, and shows of one's own may name slides that are gone."""
-    for element in list(root.iter("{*}ext")):
-        if any(local(part) == SECTIONS for part in element):
-            element.getparent().remove(element)
-    for element in list(root.findall("{*}custShowLst//{*}sld")):
-        if _relation(element) in keys:
-            element.getparent().remove(element)
+    remove(ext for ext in root.iter("{*}ext") if any(local(part) == SECTIONS for part in ext))
+    remove(shown for shown in root.iterfind("{*}custShowLst//{*}sld") if _relation(shown) in keys)
     extensions = root.find("{*}extLst")
     if extensions is not None and not len(extensions):
         root.remove(extensions)

@@ -18,7 +18,7 @@ from ..pptx.xml import escaped
 from ..reading.alternate import child, children
 from ..reading.names import local, name
 from ..reading.text import Paragraph, Run, TextBody
-from .markup import Edit, Markup, characters, edited, meant
+from .markup import Edit, Markup, characters, edited, meant, prefix_of
 from .replaced import Replaced, replaced
 
 _link = attrgetter("link")
@@ -57,11 +57,16 @@ def lines_of(body: TextBody) -> list[Line]:
     return [line for line in lines if line.text.strip()]
 
 
+def said(body: TextBody | None) -> list[str]:
+    """Its lines, without the blanks around them."""
+    return [line.text.strip() for line in lines_of(body)] if body else []
+
+
 def text_edits(markup: Markup, body: TextBody, texts: Sequence[str]) -> list[Edit]:
     """What makes the lines of a body read as `texts`."""
     if not body.paragraphs:
         raise Failure("a text of the deck is damaged: it has no paragraph")
-    return _TextEdit(markup, body).edits([text for text in texts if text.strip()])
+    return _TextEdit(markup, body).edits(texts)
 
 
 def typed_anew(markup: Markup, body: TextBody, text: str) -> Edit:
@@ -73,13 +78,9 @@ def typed_anew(markup: Markup, body: TextBody, text: str) -> Edit:
 
 def first_text(markup: Markup, cell: Element, texts: Sequence[str]) -> Edit:
     """A text for a cell of a table that has none, not even an empty one."""
-    span, prefix = markup.span(cell), f"{cell.prefix}:" if cell.prefix else ""
+    prefix = prefix_of(cell)
     lines = "".join("<{0}p><{0}r><{0}t>{1}</{0}t></{0}r></{0}p>".format(prefix, escaped(text)) for text in texts)
-    body = "<{0}txBody><{0}bodyPr/><{0}lstStyle/>{1}</{0}txBody>".format(prefix, lines).encode()
-    if span.content < span.end:
-        return Edit(span.content, span.content, body)
-    opening = markup.between(span.start, span.end - 2).rstrip()
-    return Edit(span.start, span.end, b"%s>%s</%stc>" % (opening, body, prefix.encode()))
+    return markup.with_first(cell, "<{0}txBody><{0}bodyPr/><{0}lstStyle/>{1}</{0}txBody>".format(prefix, lines))
 
 
 class _Passage(NamedTuple):
@@ -202,9 +203,7 @@ class _TextEdit:
         return self._markup.between(self._inner(at)[1], span.end)
 
     def _prefix(self, at: int) -> bytes:
-        """How this part of the deck abbreviates the names of drawings."""
-        prefix = self._paragraphs[at].element.prefix
-        return f"{prefix}:".encode() if prefix else b""
+        return prefix_of(self._paragraphs[at].element).encode()
 
     def _run_like(self, at: int, text: str) -> bytes:
         """A run that looks like most of a paragraph, which may end with a raised number, or as its end says."""
