@@ -4,6 +4,8 @@ from collections.abc import Iterator
 from lxml import etree
 from lxml.etree import _Element as Element
 
+from .names import local
+
 ALTERNATES = "{http://schemas.openxmlformats.org/markup-compatibility/2006}AlternateContent"
 MICROSOFT = "http://schemas.microsoft.com/office"
 UNDERSTOOD = {
@@ -37,6 +39,11 @@ def child(element: Element | None, *path: str) -> Element | None:
             return None
         element = next((found for found in children(element) if found.tag == step), None)
     return element
+
+
+def part_of(element: Element | None, kind: str) -> Element | None:
+    """A child by its bare name, since diagrams and drawings within slides use other full names."""
+    return next((part for part in children(element) if local(part) == kind), None) if element is not None else None
 
 
 def descendants(element: Element, tag: str) -> Iterator[Element]:

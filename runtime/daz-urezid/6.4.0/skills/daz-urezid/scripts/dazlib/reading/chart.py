@@ -226,7 +226,7 @@ def _names(texts: list[str | None], given: Element, since_1904: bool) -> list[st
 
 
 def _is_dated(names: Element) -> bool:
-    code = DATE_PARTS.sub("", "".join(_find(names, ".//c:numRef//c:formatCode/text() | .//c:formatCode/text()")))
+    code = DATE_PARTS.sub("", "".join(_find(names, ".//c:formatCode/text()")))
     return bool(re.search("[dy]|mmm", code.lower()))
 
 

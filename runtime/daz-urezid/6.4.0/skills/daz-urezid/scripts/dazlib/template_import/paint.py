@@ -4,7 +4,7 @@ from typing import NamedTuple
 
 from lxml.etree import _Element as Element
 
-from ..reading.alternate import child, children
+from ..reading.alternate import child, children, part_of
 from ..reading.names import local, name, number, pixels, share, whole
 from ..reading.package import Package
 from ..reading.sheet import Sheet
@@ -166,9 +166,4 @@ def painted(color: Color | None, attribute: str = "fill", opacity: str = "fill-o
 
 def _fill_in(owner: Element) -> Element | None:
     return next((part for part in children(owner) if local(part).endswith("Fill")), None)
-
-
-def part_of(element: Element | None, kind: str) -> Element | None:
-    """A child by its bare name, since the shapes of diagrams use other full names."""
-    return next((part for part in children(element) if local(part) == kind), None) if element is not None else None
 

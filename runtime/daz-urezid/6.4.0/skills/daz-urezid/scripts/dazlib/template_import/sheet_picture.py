@@ -14,7 +14,7 @@ from lxml.etree import _Element as Element
 from ..drawing.geometry import Box, Frame
 from ..drawing.outline import rectangle_path
 from ..fonts import EAST_ASIAN, font
-from ..reading.alternate import child, children
+from ..reading.alternate import child, children, part_of
 from ..reading.deck import Deck
 from ..reading.names import local, name, number, pixels
 from ..reading.place import frame_of
@@ -26,7 +26,7 @@ from ..svg.matrix import Matrix, translation
 from ..svg.path import Path, transformed
 from .custom_shape import custom_path
 from .diagram import diagram_shapes
-from .paint import Fill, Painter, PictureFill, painted, part_of
+from .paint import Fill, Painter, PictureFill, painted
 from .placeholder_role import role_of
 from .preset_shape import Measures, preset_path
 
