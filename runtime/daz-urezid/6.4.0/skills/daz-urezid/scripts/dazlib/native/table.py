@@ -141,8 +141,7 @@ def _found(data: TableData, drawn: Sequence[Item]) -> tuple[TableData, dict[tupl
     """
     for cells in (data, _mirrored(data)):
         texts = _matched(cells, drawn)
-        grid = _grid(cells, texts, drawn) if texts else None
-        if grid:
+        if texts and (grid := _grid(cells, texts, drawn)):
             return cells, texts, grid
     return data, _matched(data, drawn), None
 

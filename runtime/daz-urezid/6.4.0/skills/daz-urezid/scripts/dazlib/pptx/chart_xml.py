@@ -26,8 +26,8 @@ class ChartWriter:
     def xml(self, workbook_id: str) -> str:
         data = self._chart.data
         draw = {
-            "pie": self._pie,
-            "doughnut": self._doughnut,
+            "pie": self._round,
+            "doughnut": self._round,
             "line": self._lines_and_areas,
             "area": self._lines_and_areas,
             "scatter": self._scatter,
@@ -149,25 +149,17 @@ class ChartWriter:
         ]
 
     def _area_marks(self, number: int) -> Marks:
-        """What of the marks isn't drawn by a line. PowerPoint offers a repair for areas whose labels have a place."""
+        """What of the marks isn't drawn by a line."""
         marks = self._chart.marks[number]
-        labels = {} if number in self._lines else marks.labels
-        stroke = marks.stroke if marks.outlined else None
-        return replace(marks, stroke=stroke, dotted=None, labels=labels, label_place="")
+        return replace(marks, stroke=marks.stroke if marks.outlined else None, dotted=None, labels={})
 
-    def _pie(self) -> str:
+    def _round(self) -> str:
+        kind = self._chart.data.kind
         series = (self._series(i, marks) for i, marks in enumerate(self._chart.marks))
+        hole = f'<c:holeSize val="{min(90, max(10, round(self._chart.hole)))}"/>' if kind == "doughnut" else ""
         return (
-            f'<c:pieChart><c:varyColors val="1"/>{"".join(series)}'
-            f'<c:firstSliceAng val="{round(self._chart.first_angle) % 360}"/></c:pieChart>'
-        )
-
-    def _doughnut(self) -> str:
-        series = (self._series(i, marks) for i, marks in enumerate(self._chart.marks))
-        return (
-            f'<c:doughnutChart><c:varyColors val="1"/>{"".join(series)}'
-            f'<c:firstSliceAng val="{round(self._chart.first_angle) % 360}"/>'
-            f'<c:holeSize val="{min(90, max(10, round(self._chart.hole)))}"/></c:doughnutChart>'
+            f'<c:{kind}Chart><c:varyColors val="1"/>{"".join(series)}'
+            f'<c:firstSliceAng val="{round(self._chart.first_angle) % 360}"/>{hole}</c:{kind}Chart>'
         )
 
     def _scatter(self) -> str:
