@@ -19,35 +19,32 @@ const FEWEST_SOURCES = 5
  * addresses look alike. A text that has little else is about them, and stays as it is.
  */
 export const withoutReferences = <Some extends Paragraph>(paragraphs: readonly Some[]): readonly Some[] => {
-  const sections: Some[][] = [[]]
-  let deepest = Infinity
-  for (const paragraph of paragraphs) {
-    const { level, text } = paragraph
-    const isNamed = names.test(text)
-    if (isNamed || (level > 0 && level <= deepest)) {
-      sections.push([])
-      deepest = isNamed && level > 0 ? level : Infinity
-    }
-    sections.at(-1)?.push(paragraph)
+  const rest: Some[] = []
+  let end = 0
+  for (const [index, paragraph] of paragraphs.entries()) {
+    if (index >= end && names.test(paragraph.text)) end = endOfSources(paragraphs, index)
+    if (index >= end) rest.push(paragraph)
   }
-  const rest = sections.flatMap((section) => section.slice(sourcesIn(section)))
   return lengthOf(rest) * 2 < lengthOf(paragraphs) ? paragraphs : rest
 }
 
-/** How many paragraphs are sources, with their heading. What follows, such as an appendix, may have no heading of its own. */
-const sourcesIn = (section: readonly Paragraph[]): number => {
-  if (!names.test(section[0]?.text ?? "")) return 0
-  let [end, count, since] = [0, 0, 0]
-  for (const [index, { text }] of section.entries()) {
+/** Where the sources end whose heading stands at `start`. What follows, such as an appendix, may have no heading of its own. */
+const endOfSources = (paragraphs: readonly Paragraph[], start: number): number => {
+  const deepest = paragraphs[start]?.level || Infinity
+  let [end, count, since] = [start, 0, 0]
+  for (let index = start; since <= LONGEST_SOURCE && index < paragraphs.length; index += 1) {
+    const { level, text } = paragraphs[index]!
+    if (index > start && ((level > 0 && level <= deepest) || names.test(text))) break
     const found = text.match(years)?.length ?? 0
-    const isSource = found * LONGEST_SOURCE >= text.length
-    since = isSource ? 0 : since + text.length
-    if (since > LONGEST_SOURCE) break
-    if (!isSource) continue
+    if (found * LONGEST_SOURCE < text.length) {
+      since += text.length
+      continue
+    }
     end = index + 1
     count += found
+    since = 0
   }
-  return count >= FEWEST_SOURCES ? end : 0
+  return count >= FEWEST_SOURCES ? end : start
 }
 
 const lengthOf = (paragraphs: readonly Paragraph[]) => paragraphs.reduce((sum, { text }) => sum + text.length, 0)
