@@ -1,13 +1,12 @@
 import * as z from "zod"
 import { samePath } from "../../files/paths.ts"
-import { countFits, issueCategorySchema, type ReportIssue, type ReportRule, requireRules } from "./reportSchemas.ts"
+import { type ReportIssue, type ReportRule, requireRules } from "./reportSchemas.ts"
+import { verdictRules, verdictSchema } from "./verdict.ts"
 
 /** What the checker writes about one page on its own. Its summary counts files, not issues. */
 export type PagePreflightReport = z.infer<typeof pagePreflightReportSchema>
-export const pagePreflightReportSchema = z.object({
-  target: z.string(),
+export const pagePreflightReportSchema = verdictSchema.extend({
   summary: z.object({ errors: z.int(), warnings: z.int() }),
-  categories: z.object({ blocking: issueCategorySchema, introduced: issueCategorySchema }),
 })
 
 interface Facts {
@@ -28,18 +27,9 @@ const warningsOf = ({ categories: { blocking, introduced } }: PagePreflightRepor
 
 const rules: readonly ReportRule<Facts>[] = [
   [({ report, candidate }) => samePath(report.target, candidate), "preflight target does not match candidate"],
-  [({ report }) => countFits(report.categories.blocking), "blocking count mismatch"],
-  [({ report }) => countFits(report.categories.introduced), "warning count mismatch"],
   [({ report }) => report.summary.errors === errorsOf(report), "error summary mismatch"],
   [({ report }) => report.summary.warnings === warningsOf(report), "warning summary mismatch"],
-  [
-    ({ report, exitCode }) => (exitCode === 0) === (report.summary.errors === 0),
-    "exit code does not match preflight summary",
-  ],
-  [
-    ({ report, exitCode }) => exitCode !== 0 || report.categories.blocking.issues.length === 0,
-    "blocking issues cannot silently pass",
-  ],
+  ...verdictRules,
 ]
 
 export const validatePreflightReport = (report: PagePreflightReport, candidate: string, exitCode: number): void =>

@@ -4,11 +4,10 @@ import { join } from "node:path"
 import type { QualityCheckIssue } from "@vantelo/contracts/quality"
 import { isInside } from "../../files/paths.ts"
 import { DazUrezidAdapterError } from "../DazUrezidAdapterError.ts"
-import { complaintOf, type EndedProcess } from "../process/EndedProcess.ts"
 import { pagePreflightReportSchema, validatePreflightReport } from "./pagePreflightReport.ts"
-import { normalizeIssues } from "./qualityReport.ts"
 import type { ReportIssue } from "./reportSchemas.ts"
 import { runnerFor, type RuntimeTask } from "./RuntimeTask.ts"
+import { issuesOf, requireVerdict } from "./verdict.ts"
 
 /** How far a page keeps to the template that its project has. */
 export type TemplateFidelityCheck = (projectPath: string, svg: string) => Promise<readonly QualityCheckIssue[]>
@@ -57,26 +56,16 @@ const check = async (
 ): Promise<PagePreflight> => {
   const { svg, canvasFormat, signal, project } = task
   await writeFile(candidate, svg, { flag: "wx" })
-  const exitCode = requireVerdict(await runnerFor(task).checkSvgPage(candidate, reportPath, canvasFormat, { signal }))
+  const run = await runnerFor(task).checkSvgPage(candidate, reportPath, canvasFormat, { signal })
+  if (run.termination === "cancelled") throw new DOMException("The page preflight was cancelled", "AbortError")
+  const exitCode = requireVerdict(run, "page preflight")
   const report = pagePreflightReportSchema.parse(JSON.parse(await readFile(reportPath, "utf8")))
   validatePreflightReport(report, candidate, exitCode)
-  const { blocking, introduced } = report.categories
-  const issues = [
-    ...normalizeIssues(blocking.issues, "error"),
-    ...normalizeIssues(introduced.issues, "warning"),
-    ...((await task.checkTemplateFidelity?.(project.projectPath, svg)) ?? []),
-  ]
-  const unreadable = introduced.issues.flatMap(({ message, scope, unreadable }) =>
+  const issues = [...issuesOf(report), ...((await task.checkTemplateFidelity?.(project.projectPath, svg)) ?? [])]
+  const unreadable = report.categories.introduced.issues.flatMap(({ message, scope, unreadable }) =>
     unreadable ? [{ message, scope, unreadable }] : [],
   )
   return { passed: exitCode === 0 && issues.every(({ severity }) => severity !== "error"), issues, unreadable }
-}
-
-const requireVerdict = (run: EndedProcess): 0 | 1 => {
-  if (run.termination === "cancelled") throw new DOMException("The page preflight was cancelled", "AbortError")
-  if (run.termination === "exit" && (run.exitCode === 0 || run.exitCode === 1)) return run.exitCode
-  const message = `DAZ Urezid page preflight failed: ${complaintOf(run)}`
-  throw new DazUrezidAdapterError("QUALITY_CHECK_FAILED", message)
 }
 
 const isCancellation = (failure: unknown) => failure instanceof Error && failure.name === "AbortError"

@@ -8,9 +8,9 @@ import {
   qualityCheckResultSchema,
 } from "@vantelo/contracts/quality"
 import { DazUrezidAdapterError } from "../DazUrezidAdapterError.ts"
-import { complaintOf, type EndedProcess } from "../process/EndedProcess.ts"
-import { normalizeIssues, type QualityReport, qualityReportSchema, validateReportContract } from "./qualityReport.ts"
+import { type QualityReport, qualityReportSchema, validateReportContract } from "./qualityReport.ts"
 import { runnerFor, type RuntimeTask } from "./RuntimeTask.ts"
+import { issuesOf, requireVerdict } from "./verdict.ts"
 
 export interface QualityCheckTask extends RuntimeTask {
   readonly canvasFormat: string
@@ -27,7 +27,7 @@ export const runRuntimeQualityCheck = async (task: QualityCheckTask): Promise<Qu
   await discardReport()
   try {
     const run = await runnerFor(task).checkSvgQuality(projectPath, task.canvasFormat, { signal: task.signal })
-    const exitCode = requireVerdict(run)
+    const exitCode = requireVerdict(run, "quality checker")
     const result = judge(await readReport(reportFile, projectPath, exitCode), exitCode, expectedFiles)
     if (!result.reportPath) await discardReport()
     return result
@@ -43,13 +43,6 @@ export const validateExpectedFiles = (names: readonly string[]): readonly string
     names.length > 0 && new Set(names).size === names.length && names.every((name) => /^\d+_[a-z]+\.svg$/.test(name))
   if (!isRoster) throw new DazUrezidAdapterError("QUALITY_CHECK_FAILED", "Expected SVG page roster is invalid")
   return names.toSorted()
-}
-
-/** 0 says that there are no errors, 1 that there are some. Everything else is no answer. */
-const requireVerdict = (run: EndedProcess): 0 | 1 => {
-  if (run.termination === "exit" && (run.exitCode === 0 || run.exitCode === 1)) return run.exitCode
-  const message = `DAZ Urezid quality checker failed: ${complaintOf(run)}`
-  throw new DazUrezidAdapterError("QUALITY_CHECK_FAILED", message)
 }
 
 const readReport = async (file: string, projectPath: string, exitCode: number): Promise<QualityReport> => {
@@ -69,13 +62,9 @@ const wrongRoster: QualityCheckIssue = {
 }
 
 const judge = (report: QualityReport, exitCode: number, expectedFiles: readonly string[]): QualityCheckResult => {
-  const { categories, source_fingerprint: pages } = report
+  const { source_fingerprint: pages } = report
   const isComplete = coversRoster(report, expectedFiles)
-  const issues = [
-    ...normalizeIssues(categories.blocking.issues, "error"),
-    ...normalizeIssues(categories.introduced.issues, "warning"),
-    ...(isComplete ? [] : [wrongRoster]),
-  ]
+  const issues = [...issuesOf(report), ...(isComplete ? [] : [wrongRoster])]
   return qualityCheckResultSchema.parse({
     passed: exitCode === 0 && isComplete,
     stage: "final",
