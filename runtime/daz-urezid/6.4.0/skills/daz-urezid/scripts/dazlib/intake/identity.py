@@ -20,7 +20,6 @@ OF_LINKS = ("hlink", "folHlink")
 """Mostly a bright blue and a violet that no designer has chosen."""
 VIVID = 64
 """How far the channels of a colour lie apart that somebody notices."""
-FILLS = ("solidFill", "gradFill")
 
 
 class Look:

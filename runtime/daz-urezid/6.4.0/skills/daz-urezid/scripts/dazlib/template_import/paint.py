@@ -39,7 +39,8 @@ class Painter:
         """From `p:bg`."""
         for part in children(element):
             if local(part) == "bgPr":
-                return self._first_fill(part, None)
+                fill = _fill_in(part)
+                return self._fill(fill, None, part) if fill is not None else None
             if local(part) == "bgRef":
                 return self._of_style(part)
         return None
@@ -82,10 +83,6 @@ class Painter:
         styles = child(self._styles, name(f"a:{kind}"))
         found = list(children(styles)) if styles is not None else []
         return found[place - 1] if 0 < place <= len(found) else None
-
-    def _first_fill(self, owner: Element, color: Color | None) -> Fill | None:
-        fill = _fill_in(owner)
-        return self._fill(fill, color, owner) if fill is not None else None
 
     def _fill(self, fill: Element, color: Color | None, element: Element) -> Fill | None:
         match local(fill):

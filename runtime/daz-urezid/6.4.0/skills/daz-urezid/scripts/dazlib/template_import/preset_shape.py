@@ -115,15 +115,14 @@ def _plus(m: Measures) -> str:
     )  # fmt: skip
 
 
-def _slanted(left: float, right: float) -> Callable[[Measures], str]:
-    """A parallelogram or trapezoid: how far its upper corners are drawn in."""
+def _parallelogram(m: Measures) -> str:
+    w, h, edge = m.width, m.height, m.handle(0.25) * m.shorter
+    return _polygon((edge, 0), (w, 0), (w - edge, h), (0, h))
 
-    def outline(m: Measures) -> str:
-        edge = m.handle(0.25) * m.shorter
-        low = edge if left and not right else 0.0
-        return _polygon((left * edge, 0), (m.width - right * edge, 0), (m.width - low, m.height), (0, m.height))
 
-    return outline
+def _trapezoid(m: Measures) -> str:
+    w, h, edge = m.width, m.height, m.handle(0.25) * m.shorter
+    return _polygon((edge, 0), (w - edge, 0), (w, h), (0, h))
 
 
 def _pointed(is_notched: bool) -> Callable[[Measures], str]:
@@ -181,8 +180,8 @@ _outlines: dict[str, Callable[[Measures], str]] = {
     "triangle": lambda m: _polygon((0, m.height), (m.width * m.handle(0.5), 0), (m.width, m.height)),
     "rtTriangle": _shares((0, 0), (1, 1), (0, 1)),
     "diamond": _shares((0.5, 0), (1, 0.5), (0.5, 1), (0, 0.5)),
-    "parallelogram": _slanted(1, 0),
-    "trapezoid": _slanted(1, 1),
+    "parallelogram": _parallelogram,
+    "trapezoid": _trapezoid,
     "pentagon": _regular(5),
     "hexagon": _hexagon,
     "heptagon": _regular(7),

@@ -38,7 +38,6 @@ INSET = 9.6, 4.8
 """What a text box keeps free at its sides and at top and bottom, in pixels."""
 DATA_HEIGHTS = 0.45, 0.7, 0.55, 0.9, 0.65
 """Charts are drawn with bars that tell nothing of the deck."""
-ACCENTS = "accent1", "accent2", "accent3"
 WHITE, NOTHING = 'fill="#FFFFFF"', 'fill="none"'
 LOWEST_ROW = 12.0
 HOLDERS_OF_OTHERS = "layout", "master"
@@ -166,7 +165,7 @@ class SheetPicture:
         shapes = list(diagram_shapes(self._deck.package, self._sheet.part, thing.element))
         if not shapes:
             for body, box in zip(thing.diagram, _grid(frame.box, len(thing.diagram))):
-                yield f'<rect {_places(box)} rx="6" {painted(self._accent(0)) or ""}/>'
+                yield f'<rect {_places(box)} rx="6" {self._accent}/>'
                 yield from self._texts(replace(body, scale=_fitting(body, box)), Frame(box), "ctr")
         for element in shapes:
             own = frame_of(child(part_of(element, "spPr"), name("a:xfrm")), translation(frame.box.x, frame.box.y))
@@ -224,14 +223,15 @@ class SheetPicture:
         for body, frame in texts:
             yield from self._texts(body, frame, "t")
 
-    def _accent(self, number: int):
-        return self._sheet.colors.theme.palette.get(ACCENTS[number % len(ACCENTS)])
+    @property
+    def _accent(self) -> str:
+        return painted(self._sheet.colors.theme.palette.get("accent1")) or ""
 
     def _chart(self, box: Box) -> Iterator[str]:
         step = box.width / (len(DATA_HEIGHTS) + 1)
         for at, share in enumerate(DATA_HEIGHTS):
             bar = Box(box.x + (at + 0.65) * step, box.bottom - share * box.height, 0.7 * step, share * box.height)
-            yield f'<rect {_places(bar)} {painted(self._accent(0)) or ""}/>'
+            yield f'<rect {_places(bar)} {self._accent}/>'
 
     def _texts(self, body: TextBody, frame: Frame, anchor: str, role: str = "") -> Iterator[str]:
         """One `text` for each paragraph, since the application gives each the same words."""
