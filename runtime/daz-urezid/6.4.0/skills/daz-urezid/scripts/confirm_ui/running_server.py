@@ -23,6 +23,7 @@ ADDRESS = "127.0.0.1"
 SERVICE = "confirm_ui"
 SCRIPT = Path(__file__).with_name("service.py")
 PAUSE_SECONDS = 0.05
+LONGEST_SECONDS = 30
 
 
 class ServerRecord(NamedTuple):
@@ -61,11 +62,11 @@ class ServerRecord(NamedTuple):
             self.path.unlink(missing_ok=True)
 
 
-def start(project: Path, port: int, idle_seconds: int, longest_seconds: float = 30) -> None:
+def start(project: Path, port: int, idle_seconds: int) -> None:
     """Returns when a server for the project answers at the port."""
     stop(project)
     process = _start_process([str(project), str(port), str(idle_seconds)])
-    until = time.monotonic() + longest_seconds
+    until = time.monotonic() + LONGEST_SECONDS
     while time.monotonic() < until:
         if _serves(project, port):
             return
@@ -76,13 +77,13 @@ def start(project: Path, port: int, idle_seconds: int, longest_seconds: float = 
     raise Failure("the confirmation server did not answer in time")
 
 
-def stop(project: Path, longest_seconds: float = 30) -> None:
+def stop(project: Path) -> None:
     """Returns when the project's server has ended, or at once if there is none."""
     server = ServerRecord.read(project)
     if server is None:
         return
     server.remove()
-    until = time.monotonic() + longest_seconds
+    until = time.monotonic() + LONGEST_SECONDS
     while _serves(project, server.port):
         if time.monotonic() > until:
             raise Failure("the confirmation server does not end")

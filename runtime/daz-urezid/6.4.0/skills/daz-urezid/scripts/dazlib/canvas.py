@@ -20,6 +20,12 @@ class Canvas(NamedTuple):
 CANVASES = {canvas.name: canvas for canvas in (Canvas("ppt169", 1280, 720), Canvas("ppt43", 960, 720))}
 
 
+def canvas_like(page: tuple[float, float, float, float]) -> Canvas:
+    """The one that comes nearest to the shape of a page, given by its `viewBox`."""
+    _, _, width, height = page
+    return min(CANVASES.values(), key=lambda canvas: abs(canvas.width / canvas.height - width / height))
+
+
 def canvas_named(name: str) -> Canvas:
     if name not in CANVASES:
         raise Failure(f"unknown canvas format: {name[:40]}")

@@ -4,7 +4,7 @@ from contextlib import suppress
 from pathlib import Path
 from typing import Any
 
-from .canvas import CANVASES, Canvas
+from .canvas import Canvas, canvas_like
 from .command import Failure
 from .completeness import missing
 from .drawing.draw import draw_page
@@ -29,7 +29,7 @@ def export_project(project: Path, output: Path) -> None:
     if not pages:
         raise Failure(f"the project has no pages in {PAGE_FOLDER}")
     documents = [_read(page) for page in pages]
-    canvas = canvas_of(documents)
+    canvas = canvas_like(documents[0].view_box)
     pictures = Pictures(project, project / PAGE_FOLDER)
     slides: list[Slide] = []
     checked: list[CheckedPage] = []
@@ -51,7 +51,7 @@ def deck_of_page(path: Path, project: Path, number: int) -> bytes:
     """The deck of one page, which may not yet be among those of the project."""
     page = read_page(path)
     document = _read(page)
-    canvas = canvas_of([document])
+    canvas = canvas_like(document.view_box)
     slide = _slide(project, page, document, Pictures(project, project / PAGE_FOLDER), canvas)
     return deck_file(canvas, [slide], number)
 
@@ -63,12 +63,6 @@ def _slide(project: Path, page: Page, document: Document, pictures: Pictures, ca
         raise Failure(f"{page.name}: {error}") from error
     notes = _notes(project, page) or written_notes(document.root)
     return Slide(drawing, page_role(document.root), notes, is_hidden(document.root))
-
-
-def canvas_of(documents: Sequence[Document]) -> Canvas:
-    """The slide format that comes nearest to the shape of the first page."""
-    _, _, width, height = documents[0].view_box
-    return min(CANVASES.values(), key=lambda canvas: abs(canvas.width / canvas.height - width / height))
 
 
 def _read(page: Page) -> Document:

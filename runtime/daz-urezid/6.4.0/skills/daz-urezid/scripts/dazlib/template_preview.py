@@ -1,9 +1,9 @@
 """A deck of all pages of a template, by which people judge it."""
 from pathlib import Path
 
+from .canvas import canvas_like
 from .drawing.draw import draw_page
 from .drawing.media import Pictures
-from .export import canvas_of
 from .page_role import page_role
 from .pptx.deck import Slide, deck_file
 from .quality.malformed import reason
@@ -25,10 +25,10 @@ def preview_template(workspace: Path) -> list[str]:
     for page in pages:
         try:
             documents.append(page.document())
-            drawing = draw_page(documents[-1], pictures, canvas_of(documents))
+            drawing = draw_page(documents[-1], pictures, canvas_like(documents[0].view_box))
             slides.append(Slide(drawing, page_role(documents[-1].root), ""))
         except UnreadablePage as error:
             faults.append(f"{page.name}: {reason(error, page.data)}")
     if not faults:
-        replace_file(workspace / "exports" / NAME, deck_file(canvas_of(documents), slides))
+        replace_file(workspace / "exports" / NAME, deck_file(canvas_like(documents[0].view_box), slides))
     return faults

@@ -8,7 +8,7 @@ from collections.abc import Iterable, Iterator, Sequence
 from pathlib import Path
 from typing import NamedTuple
 
-from ..canvas import CANVASES, Canvas
+from ..canvas import Canvas, canvas_like
 from ..drawing.draw import draw_page
 from ..drawing.media import Pictures
 from ..issue import LONGEST_MESSAGE
@@ -102,9 +102,8 @@ def _specs(files: Iterable[Path]) -> Iterator[Finding]:
 
 
 def _page(name: str, document: Document, pictures: Pictures, canvas: Canvas | None) -> Iterator[Finding]:
-    _, _, width, height = document.view_box
-    nearest = min(CANVASES.values(), key=lambda canvas: abs(canvas.width / canvas.height - width / height))
-    page = CheckedPage(name, document, draw_page(document, pictures, canvas or nearest), canvas or nearest)
+    canvas = canvas or canvas_like(document.view_box)
+    page = CheckedPage(name, document, draw_page(document, pictures, canvas), canvas)
     yield from (Finding(tag, f"{name}: {message}", is_error) for tag, message, is_error in _structure(document))
     yield from (Finding("native", message) for message in _without_data(name, document))
     for issue in check_page(page):
