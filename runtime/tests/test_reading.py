@@ -196,7 +196,7 @@ class Reading(unittest.TestCase):
         self.assertEqual((read.categories, read.series[0].name), (["a", "b", "c"], "Sales"))
         self.assertEqual(read.series[0].values, [1.5, None, None])
         dated = chart(points("num", 1, {0: "45292"}, "yyyy\\-mm"), points("num", 4_000_000_000, {0: "1"}))
-        self.assertEqual((dated.categories, dated.levels, dated.series[0].values), (["2024-01-01"], 0, [1.0]))
+        self.assertEqual((dated.categories, dated.has_dates, dated.series[0].values), (["2024-01-01"], True, [1.0]))
 
     def test_words_that_somebody_added_to_a_chart_are_read(self):
         def said(words: str) -> str:

@@ -35,8 +35,6 @@ class Chart(NamedTuple):
     kinds: list[str]
     """As the format calls them: "barChart", "lineChart" ... or "waterfall", "treemap" ..."""
     series: list[Series]
-    levels: int
-    """Of categories within categories; 0 when there are only numbers or dates."""
     has_dates: bool
     """Whether the categories are days."""
     counts_since_1904: bool
@@ -72,12 +70,10 @@ def _read_usual(part: str, root: Element) -> Chart:
     kinds = dict.fromkeys(series.getparent() for series in elements)
     since_1904 = bool(root.xpath("c:date1904[not(@val) or @val='1' or @val='true']", namespaces=NAMES))
     named = [series for kind in elements for series in _find(kind, "c:cat")]
-    levels = [len(_find(given, ".//c:lvl") or _find(given, ".//c:strCache | .//c:strLit")) for given in named]
     return Chart(
         part,
         [local(kind) for kind in kinds],
         [_usual_series(series, since_1904) for series in elements],
-        max(levels, default=0),
         any(map(_is_dated, named)),
         since_1904,
         _words(root, "c:chart/c:title/c:tx"),
@@ -118,12 +114,10 @@ def numbers_as_names(series: Series) -> list[float | None]:
 def _read_new(part: str, root: Element) -> Chart:
     data = {given.get("id"): given for given in _find(root, "cx:chartData/cx:data")}
     series = _find(root, "cx:chart//cx:series")
-    named = [_find(given, "cx:strDim[@type='cat' or @type='colorStr']/cx:lvl") for given in data.values()]
     return Chart(
         part,
         [each.get("layoutId", "") for each in series],
         [_new_series(each, data) for each in series],
-        max(map(len, named), default=0),
         False,
         False,
         _words(root, "cx:chart/cx:title/cx:tx"),
