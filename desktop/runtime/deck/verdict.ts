@@ -33,20 +33,24 @@ export const requireVerdict = (run: EndedProcess, check: string): 0 | 1 => {
 }
 
 export const issuesOf = ({ categories: { blocking, introduced } }: Verdict): readonly QualityCheckIssue[] => [
-  ...blocking.issues.map((issue) => normalized(issue, "error")),
-  ...introduced.issues.map((issue) => normalized(issue, "warning")),
+  ...normalizeIssues(blocking.issues, "error"),
+  ...normalizeIssues(introduced.issues, "warning"),
 ]
 
 /** With this the skill pack begins its advice on what it draws, but only nearly as the page has it. */
 const RECOMMENDATION = "Converter recommendation: "
 
-const normalized = ({ message, file, scope }: ReportIssue, severity: "error" | "warning"): QualityCheckIssue => {
-  const isAdvice = severity === "warning" && message.startsWith(RECOMMENDATION)
-  const name = file?.split(/[/\\]/).at(-1)
-  return {
-    severity: isAdvice ? "info" : severity,
-    ...(name?.endsWith(".svg") && { file: name }),
-    ...(isAdvice ? { scope: "converter-canonical-form" } : scope !== undefined && { scope }),
-    message,
-  }
-}
+export const normalizeIssues = (
+  issues: readonly ReportIssue[],
+  severity: "error" | "warning",
+): readonly QualityCheckIssue[] =>
+  issues.map(({ message, file, scope }) => {
+    const isAdvice = severity === "warning" && message.startsWith(RECOMMENDATION)
+    const name = file?.split(/[/\\]/).at(-1)
+    return {
+      severity: isAdvice ? "info" : severity,
+      ...(name?.endsWith(".svg") && { file: name }),
+      ...(isAdvice ? { scope: "converter-canonical-form" } : scope !== undefined && { scope }),
+      message,
+    }
+  })
