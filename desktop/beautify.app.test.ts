@@ -6,8 +6,13 @@ import { hesitating } from "./testing/hesitating.ts"
 import { RunningVantelo } from "./testing/RunningVantelo.ts"
 import { writeOldDeck } from "./workflows/beautify/testing/oldDeck.ts"
 
-test("an old deck gets its new look although engine and application die, and nothing of it is lost", async () => {
-  const { script, silences } = hesitating("vantelo_save_page3", "vantelo_save_page5", "vantelo_run_quality_check")
+test("an old deck gets its new look although engine and application end on the way, and nothing of it is lost", async () => {
+  const { script, silences } = hesitating(
+    "vantelo_save_page3",
+    "vantelo_save_page5",
+    "vantelo_save_page7",
+    "vantelo_run_quality_check",
+  )
   await using model = await ScriptedModel.open(script, { key: "secret" })
   await using first = new RunningVantelo({ model: model.baseURL })
   const old = join(first.home, "Old harbour.pptx")
@@ -30,10 +35,14 @@ test("an old deck gets its new look although engine and application die, and not
   await silences[1]
   await using second = await first.killed()
   await silences[2]
-  await using third = await second.killed()
-  page = await third.page()
+  await (await second.page()).close()
+  await second.exited
+  await using third = new RunningVantelo({ home: first.home, model: model.baseURL })
+  await silences[3]
+  await using fourth = await third.killed()
+  page = await fourth.page()
   await press(page, "Review slides")
-  const file = await exportDeck(third, page)
+  const file = await exportDeck(fourth, page)
   await told(page, "The PowerPoint file was exported to the selected location.")
   const slides = slidesOf(file)
   for (const number of [1, 5, 9]) expect(slides).toContain(`Costs of plan ${number}`)

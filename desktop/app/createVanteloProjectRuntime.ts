@@ -178,13 +178,15 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
       templates.startUpgrade()
       await worker.start()
     },
-    /** Stops what the engine's end would break. */
-    pause: () => templates.pause().catch(report("template.pause-failed")),
+    /** Leaves for the next start what the engine's end would break. */
+    async pause(): Promise<void> {
+      await templates.pause().catch(report("template.pause-failed"))
+      await worker.close()
+    },
     async close(): Promise<void> {
       if (isClosed) return
       isClosed = true
       try {
-        await worker.close()
         await standard.close()
       } finally {
         database.close()
