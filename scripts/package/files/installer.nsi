@@ -8,6 +8,7 @@ UninstallIcon "${ICON}"
 RequestExecutionLevel user
 InstallDir "$LOCALAPPDATA\Programs\Vantelo"
 SetCompressor /SOLID lzma
+!include "LogicLib.nsh"
 
 !define ENTRY "Software\Microsoft\Windows\CurrentVersion\Uninstall\Vantelo"
 
@@ -31,7 +32,27 @@ Section
   WriteRegStr HKCU "${ENTRY}" "UninstallString" '"$INSTDIR\Uninstall.exe"'
 SectionEnd
 
+; Windows keeps the program that runs, and removing the rest would take what it still needs to save somebody's work.
+Function un.waitForEnd
+  FindFirst $0 $1 "$INSTDIR\versions\*"
+  ${DoUntil} $1 == ""
+    ${If} ${FileExists} "$INSTDIR\versions\$1\node.exe"
+      again:
+      ClearErrors
+      FileOpen $2 "$INSTDIR\versions\$1\node.exe" a
+      ${If} ${Errors}
+        MessageBox MB_RETRYCANCEL "Vantelo is still running. Close it, then try again." /SD IDCANCEL IDRETRY again
+        Abort
+      ${EndIf}
+      FileClose $2
+    ${EndIf}
+    FindNext $0 $1
+  ${Loop}
+  FindClose $0
+FunctionEnd
+
 Section "Uninstall"
+  Call un.waitForEnd
   Delete "$SMPROGRAMS\Vantelo.lnk"
   ; Only what was installed, for the folder may hold something else.
   RMDir /r "$INSTDIR\versions"
