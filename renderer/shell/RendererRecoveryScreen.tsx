@@ -1,5 +1,6 @@
 import { createSignal, onSettled, Show, untrack } from "solid-js"
 import { isChinese } from "../localisation/isChinese.ts"
+import { Button } from "../session-ui/kit/Button.tsx"
 import { createRendererFailureReport } from "./createRendererFailureReport.ts"
 
 const english = {
@@ -68,18 +69,12 @@ export function RendererRecoveryScreen(props: RecoveryProps) {
         <h1>{texts.heading}</h1>
         <p class="recovery__text">{texts.explanation}</p>
         <footer class="actions">
-          <button
-            type="button"
-            class="button"
-            aria-busy={status() === "exporting" ? "true" : "false"}
-            disabled={status() === "exporting"}
-            onClick={() => void exportDiagnostics()}
-          >
+          <Button busy={status() === "exporting"} onClick={() => void exportDiagnostics()}>
             {status() === "exporting" ? texts.exporting : texts.export}
-          </button>
-          <button type="button" class="button button--primary" onClick={() => void restart()}>
+          </Button>
+          <Button primary onClick={() => void restart()}>
             {texts.restart}
-          </button>
+          </Button>
         </footer>
         <p class="recovery__status" data-tone={status() === "failed" ? "danger" : "success"}>
           <Show when={status() === "exported" || status() === "failed"}>

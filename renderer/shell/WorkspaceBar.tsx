@@ -2,6 +2,7 @@ import { For } from "solid-js"
 import type { VanteloProjectWorkspace } from "@vantelo/contracts/projectChannels"
 import type { VanteloProjectWorkspaceView } from "@vantelo/contracts/workspaceView"
 import type { VanteloTranslator } from "../localisation/VanteloTranslator.ts"
+import { Button } from "../session-ui/kit/Button.tsx"
 import { vanteloWorkspacesForWorkflow, type VanteloView } from "./navigation.ts"
 
 interface WorkspaceBarProps {
@@ -37,14 +38,9 @@ export function WorkspaceBar(props: WorkspaceBarProps) {
           )}
         </For>
       </nav>
-      <button
-        type="button"
-        class="button button--quiet title-bar__back"
-        disabled={props.unsafe}
-        onClick={() => props.onBack()}
-      >
+      <Button quiet class="title-bar__back" disabled={props.unsafe} onClick={() => props.onBack()}>
         {props.t("shell.workspace.back")}
-      </button>
+      </Button>
     </header>
   )
 }

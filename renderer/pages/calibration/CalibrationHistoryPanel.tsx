@@ -4,6 +4,7 @@ import type { VanteloExportTask } from "@vantelo/contracts/export"
 import { isPendingProposal } from "@vantelo/contracts/isPendingProposal"
 import { fillText } from "../../localisation/fillText.ts"
 import { translateRecordKey, type TranslationKey } from "../../localisation/VanteloTranslator.ts"
+import { Button } from "../../session-ui/kit/Button.tsx"
 import { IconButton } from "../../session-ui/kit/IconButton.tsx"
 import { named } from "../../session-ui/kit/named.ts"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
@@ -32,14 +33,13 @@ export function CalibrationHistoryPanel(props: CalibrationHistoryPanelProps) {
           </InSight>
         )}
       </Show>
-      <button
-        type="button"
-        class="button button--primary"
+      <Button
+        primary
         disabled={unavailable() || isPendingProposal(props.workspace.proposal) || exported() || refused()}
         onClick={() => void props.calibration.exportDeck()}
       >
         {props.t("calibration.export.action")}
-      </button>
+      </Button>
       <Show when={exported()}>
         <p class="field__hint">{props.t("calibration.export.alreadyExported")}</p>
       </Show>
@@ -98,15 +98,14 @@ function Timeline(props: CalibrationHistoryPanelProps) {
             <time datetime={entry().occurredAt}>{dateAndTime(entry().occurredAt)}</time>
             <Show when={earlierVersion(entry())}>
               {(versionId) => (
-                <button
-                  type="button"
-                  class="button button--quiet"
+                <Button
+                  quiet
                   aria-description={dateAndTime(entry().occurredAt)}
                   disabled={props.disabled}
                   onClick={() => void props.calibration.restore(versionId())}
                 >
                   {props.t("calibration.history.restore")}
-                </button>
+                </Button>
               )}
             </Show>
           </li>
@@ -170,9 +169,9 @@ function ExportProgress(props: CalibrationView & { readonly task: VanteloExportT
     >
       <p>{props.t(stageKey(props.task))}</p>
       <Show when={props.task.canCancel}>
-        <button type="button" class="button" onClick={() => void props.calibration.cancelExport()}>
+        <Button onClick={() => void props.calibration.cancelExport()}>
           {props.t("calibration.export.task.cancel")}
-        </button>
+        </Button>
       </Show>
       <progress
         class="progress"

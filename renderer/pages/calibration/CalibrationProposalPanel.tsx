@@ -3,6 +3,7 @@ import type { CalibrationProposal, DeliveryCalibrationWorkspace } from "@vantelo
 import { isPendingProposal } from "@vantelo/contracts/isPendingProposal"
 import { fillText } from "../../localisation/fillText.ts"
 import { translateRecordKey } from "../../localisation/VanteloTranslator.ts"
+import { Button } from "../../session-ui/kit/Button.tsx"
 import { flag, marked } from "../../session-ui/kit/flag.ts"
 import { Icon } from "../../session-ui/kit/Icon.tsx"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
@@ -207,14 +208,12 @@ function Composer(props: CalibrationProposalPanelProps) {
         </For>
       </div>
       <p class="field__hint">{props.t(reach())}</p>
-      <button
-        type="button"
-        class="button"
+      <Button
         disabled={props.disabled || !available() || isEmpty()}
         onClick={() => void props.calibration.startProposal()}
       >
         {props.t("calibration.ai.start")}
-      </button>
+      </Button>
       <Show when={!available()}>
         <p class="field__hint">
           {props.t(isTooLong() ? "calibration.ai.tooManySlides" : "calibration.ai.unavailable")}
@@ -325,15 +324,14 @@ function ProposalActions(props: ProposalCardProps) {
         <For each={actions}>
           {({ key, shown, run }) => (
             <Show when={shown()}>
-              <button
-                type="button"
-                class={["button", { "button--primary": key === "accept" }]}
+              <Button
+                primary={key === "accept"}
                 // Whoever changes their mind needn't wait for the agent.
                 disabled={key !== "cancel" && props.disabled}
                 onClick={() => void run()}
               >
                 {props.t(`calibration.proposal.${key}`)}
-              </button>
+              </Button>
             </Show>
           )}
         </For>

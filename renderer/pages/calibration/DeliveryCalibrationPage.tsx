@@ -2,6 +2,7 @@ import { createMemo, createSignal, flush, onSettled, Show, untrack } from "solid
 import { isPendingProposal } from "@vantelo/contracts/isPendingProposal"
 import type { EditableSlideDocument } from "@vantelo/contracts/slideEditing"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { Button } from "../../session-ui/kit/Button.tsx"
 import { flag } from "../../session-ui/kit/flag.ts"
 import { Icon } from "../../session-ui/kit/Icon.tsx"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
@@ -156,9 +157,9 @@ function CalibrationNotices(props: CalibrationView & { readonly unsafe: boolean 
           <p>
             <strong>{props.t("calibration.save.unsafe")}</strong> {props.t(`calibration.save.${advice()}`)}
           </p>
-          <button type="button" class="button" onClick={() => void props.calibration.history("RETRY_DRAFT_SAVE")}>
+          <Button onClick={() => void props.calibration.history("RETRY_DRAFT_SAVE")}>
             {props.t("calibration.save.retry")}
-          </button>
+          </Button>
         </Notice>
       </Show>
       <Show when={props.calibration.actionFailed()}>
@@ -190,9 +191,7 @@ function CalibrationState(props: CalibrationStateProps) {
         {props.t(props.failed ? failure() : "calibration.loading")}
       </p>
       <Show when={props.failed}>
-        <button type="button" class="button" onClick={() => props.onReload()}>
-          {props.t("calibration.retry")}
-        </button>
+        <Button onClick={() => props.onReload()}>{props.t("calibration.retry")}</Button>
       </Show>
     </div>
   )

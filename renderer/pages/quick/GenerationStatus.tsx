@@ -3,6 +3,7 @@ import type { QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneratio
 import type { SlidePicture } from "@vantelo/contracts/slidePictures"
 import { fillText } from "../../localisation/fillText.ts"
 import type { TranslationKey, VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { Button } from "../../session-ui/kit/Button.tsx"
 import { Icon } from "../../session-ui/kit/Icon.tsx"
 import { Notice, type Tone } from "../../session-ui/kit/Notice.tsx"
 import { generationActivity } from "../shared/agentActivity.ts"
@@ -161,10 +162,10 @@ export function GenerationStatus(props: GenerationStatusProps) {
             <p class="run__count">
               <b>{props.workspace.pageCount}</b> {props.t("quickGenerate.completed.pages")}
             </p>
-            <button type="button" class="button button--primary run__review" onClick={() => props.onReview()}>
+            <Button primary class="run__review" onClick={() => props.onReview()}>
               {props.t("quickGenerate.review")}
               <Icon name="arrow-right" />
-            </button>
+            </Button>
           </header>
           <SlideFrames
             total={props.workspace.pageCount}

@@ -2,6 +2,7 @@ import { createEffect, createMemo, createSignal, flush, Show, untrack } from "so
 import { QUICK_GENERATION_DEFAULT_PAGE_COUNT, type QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneration"
 import { isGoingOn } from "@vantelo/contracts/runOutlook"
 import type { TranslationKey, VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { Button } from "../../session-ui/kit/Button.tsx"
 import { EmptyState } from "../../session-ui/kit/EmptyState.tsx"
 import { flag } from "../../session-ui/kit/flag.ts"
 import { PageHead } from "../../session-ui/kit/PageHead.tsx"
@@ -225,21 +226,16 @@ function GenerationForm(props: GenerationFormProps) {
       </Show>
       <Show when={!workflow() || running()}>{status()}</Show>
       <Show when={running() && !workflow()}>
-        <button type="button" class="button quick__stop" disabled={busy()} onClick={() => void stop()}>
+        <Button class="quick__stop" disabled={busy()} onClick={() => void stop()}>
           {props.t("quickGenerate.stop")}
-        </button>
+        </Button>
       </Show>
       <Show when={!running() && !completed() && !goesOnInPanel()}>
         <footer class="quick__start">
           <p>{props.t("quickGenerate.info.summary")}</p>
-          <button
-            type="submit"
-            class={["button", { "button--primary": settings() === undefined }]}
-            disabled={!startable() || busy()}
-            aria-busy={flag(busy())}
-          >
+          <Button type="submit" primary={settings() === undefined} disabled={!startable()} busy={busy()}>
             {props.t(busy() ? "quickGenerate.submitting" : "quickGenerate.submit")}
-          </button>
+          </Button>
         </footer>
       </Show>
       <Show when={!running() && !completed()}>

@@ -1,3 +1,4 @@
+import { Button } from "../../session-ui/kit/Button.tsx"
 import { Icon } from "../../session-ui/kit/Icon.tsx"
 
 interface ReadyCardProps {
@@ -15,9 +16,9 @@ export function ExistingPptxReadyCard(props: ReadyCardProps) {
       <Icon name="circle-check" />
       <h2>{props.title}</h2>
       <p>{props.description}</p>
-      <button type="button" class="button button--primary" disabled={props.disabled} onClick={() => props.onAction()}>
+      <Button primary disabled={props.disabled} onClick={() => props.onAction()}>
         {props.actionLabel}
-      </button>
+      </Button>
     </section>
   )
 }

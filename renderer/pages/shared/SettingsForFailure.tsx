@@ -1,5 +1,6 @@
 import { Show } from "solid-js"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { Button } from "../../session-ui/kit/Button.tsx"
 import type { SettingsSection } from "./SettingsRecoveryState.tsx"
 import { settingsSectionOf } from "./workflowProgress.ts"
 
@@ -11,11 +12,7 @@ export function SettingsForFailure(props: {
 }) {
   return (
     <Show when={settingsSectionOf(props.code)}>
-      {(section) => (
-        <button type="button" class="button" onClick={() => props.onOpenSettings(section())}>
-          {props.t("shell.nav.settings")}
-        </button>
-      )}
+      {(section) => <Button onClick={() => props.onOpenSettings(section())}>{props.t("shell.nav.settings")}</Button>}
     </Show>
   )
 }

@@ -1,4 +1,5 @@
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { Button } from "../../session-ui/kit/Button.tsx"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
 
 export type SettingsSection = "model" | "runtime"
@@ -18,13 +19,9 @@ export function SettingsRecoveryState(props: SettingsRecoveryStateProps) {
       <div>
         <strong>{props.title}</strong>
         <p>{props.description}</p>
-        <button
-          type="button"
-          class="button button--primary"
-          onClick={() => props.onOpenSettings(props.settingsSection)}
-        >
+        <Button primary onClick={() => props.onOpenSettings(props.settingsSection)}>
           {props.t("shell.nav.settings")}
-        </button>
+        </Button>
       </div>
     </Notice>
   )

@@ -6,7 +6,8 @@ import {
   type TranslationKey,
   type VanteloTranslator,
 } from "../../localisation/VanteloTranslator.ts"
-import { flag, marked } from "../../session-ui/kit/flag.ts"
+import { Button } from "../../session-ui/kit/Button.tsx"
+import { marked } from "../../session-ui/kit/flag.ts"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
 import { createClock } from "./createClock.ts"
 import type { SettingsSection } from "./SettingsRecoveryState.tsx"
@@ -91,42 +92,29 @@ export function WorkflowProgressPanel(props: WorkflowProgressPanelProps) {
       <footer class="run__actions">
         <Show when={view().showReview && props.onReview}>
           {(review) => (
-            <button type="button" class="button button--primary" disabled={props.busy} onClick={() => review()()}>
+            <Button primary disabled={props.busy} onClick={() => review()()}>
               {props.t("quickGenerate.review")}
-            </button>
+            </Button>
           )}
         </Show>
         <Show when={canGoOn()}>
-          <button
-            type="button"
-            class="button button--primary"
-            disabled={props.busy || props.retryDisabled}
-            onClick={() => props.onRetry()}
-          >
+          <Button primary disabled={props.busy || props.retryDisabled} onClick={() => props.onRetry()}>
             {props.t(actions().retry ? view().retryKey : "standard.workflow.resume")}
-          </button>
+          </Button>
         </Show>
         <Show when={view().settingsSection}>
           {(section) => (
             <Show when={props.onOpenSettings}>
               {(openSettings) => (
-                <button type="button" class="button" onClick={() => openSettings()(section())}>
-                  {props.t("shell.nav.settings")}
-                </button>
+                <Button onClick={() => openSettings()(section())}>{props.t("shell.nav.settings")}</Button>
               )}
             </Show>
           )}
         </Show>
         <Show when={actions().cancel}>
-          <button
-            type="button"
-            class="button"
-            disabled={props.busy}
-            aria-busy={flag(props.busy)}
-            onClick={() => props.onCancel()}
-          >
+          <Button busy={props.busy} onClick={() => props.onCancel()}>
             {props.t(props.busy ? "standard.workflow.cancelling" : "standard.workflow.cancel")}
-          </button>
+          </Button>
         </Show>
         <Show when={actions().exportDiagnostics}>
           <p class="run__note">{props.t("standard.workflow.exportDiagnostics")}</p>

@@ -1,4 +1,5 @@
 import { createUniqueId, onSettled, Show } from "solid-js"
+import { Button } from "./Button.tsx"
 import { flag } from "./flag.ts"
 import { Icon, type IconName } from "./Icon.tsx"
 import { openModal } from "./openModal.ts"
@@ -59,18 +60,12 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
           </p>
         </Show>
         <footer class="dialog__actions">
-          <button type="button" class="button" disabled={props.busy} onClick={cancel}>
+          <Button disabled={props.busy} onClick={cancel}>
             {props.cancel}
-          </button>
-          <button
-            type="button"
-            class="button button--danger"
-            disabled={props.busy}
-            aria-busy={flag(props.busy)}
-            onClick={() => props.onConfirm()}
-          >
+          </Button>
+          <Button danger busy={props.busy} onClick={() => props.onConfirm()}>
             {props.confirm}
-          </button>
+          </Button>
         </footer>
       </div>
     </dialog>

@@ -1,5 +1,6 @@
 import { Show } from "solid-js"
 import { Dynamic } from "@solidjs/web"
+import { Button } from "./Button.tsx"
 import { Icon, type IconName } from "./Icon.tsx"
 
 interface EmptyStateProps {
@@ -39,9 +40,7 @@ export function EmptyState(props: EmptyStateProps) {
         <p>{props.note}</p>
       </Show>
       <Show when={props.action}>
-        <button type="button" class="button" onClick={() => props.onAction?.()}>
-          {props.action}
-        </button>
+        <Button onClick={() => props.onAction?.()}>{props.action}</Button>
       </Show>
     </section>
   )

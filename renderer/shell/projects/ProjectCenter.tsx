@@ -1,6 +1,7 @@
 import type { VanteloProjectContext } from "@vantelo/contracts/projectChannels"
 import type { VanteloProjects } from "../../bridge/VanteloBridge.ts"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { Button } from "../../session-ui/kit/Button.tsx"
 import { Icon } from "../../session-ui/kit/Icon.tsx"
 import { PageHead } from "../../session-ui/kit/PageHead.tsx"
 import type { ProjectScope } from "./projectList.ts"
@@ -21,10 +22,10 @@ export function ProjectCenter(props: ProjectCenterProps) {
   return (
     <div class="page">
       <PageHead title={props.t("shell.nav.projects")} description={props.t("shell.projects.centerDescription")}>
-        <button type="button" class="button button--primary" onClick={() => props.onCreate()}>
+        <Button primary onClick={() => props.onCreate()}>
           <Icon name="plus" />
           {props.t("shell.projects.create")}
-        </button>
+        </Button>
       </PageHead>
       <VanteloProjectList {...props} />
     </div>

@@ -1,5 +1,6 @@
 import { onSettled, Show } from "solid-js"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { Button } from "../../session-ui/kit/Button.tsx"
 import { flag, marked } from "../../session-ui/kit/flag.ts"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
 import { PageHead } from "../../session-ui/kit/PageHead.tsx"
@@ -93,18 +94,18 @@ function FormEnd(props: PartProps & { readonly onCancel: () => void }) {
           <Show when={props.form.hintKey()}>{(key) => <>{props.t(key())}</>}</Show>
         </p>
       </div>
-      <button type="button" class="button" disabled={props.form.submitting()} onClick={() => props.onCancel()}>
+      <Button disabled={props.form.submitting()} onClick={() => props.onCancel()}>
         {props.t("shell.create.cancel")}
-      </button>
-      <button
+      </Button>
+      <Button
         type="submit"
-        class="button button--primary"
+        primary
         aria-describedby="create-hint"
-        aria-busy={flag(props.form.submitting())}
-        disabled={props.form.submitting() || !props.form.isValid()}
+        busy={props.form.submitting()}
+        disabled={!props.form.isValid()}
       >
         {submitLabel()}
-      </button>
+      </Button>
     </footer>
   )
 }

@@ -1,4 +1,5 @@
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { Button } from "../../session-ui/kit/Button.tsx"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
 
 interface LoadFailureProps {
@@ -12,9 +13,9 @@ export function LoadFailure(props: LoadFailureProps) {
   return (
     <Notice tone="danger">
       <span>{props.text}</span>
-      <button type="button" class="button button--quiet" onClick={() => void props.onRetry()}>
+      <Button quiet onClick={() => void props.onRetry()}>
         {props.t("shell.settings.runtime.retry")}
-      </button>
+      </Button>
     </Notice>
   )
 }

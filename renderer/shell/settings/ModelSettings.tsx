@@ -1,6 +1,7 @@
 import { Show } from "solid-js"
 import type { Unsubscribe, VanteloModelSettingsArea } from "../../bridge/VanteloBridge.ts"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { Button } from "../../session-ui/kit/Button.tsx"
 import { ConfirmDialog } from "../../session-ui/kit/ConfirmDialog.tsx"
 import { createModelSettings, type ModelSettingsState } from "./createModelSettings.ts"
 import { LoadFailure } from "./LoadFailure.tsx"
@@ -43,15 +44,13 @@ export function ModelSettings(props: ModelSettingsProps) {
             <h3>{props.t("shell.settings.model.danger.title")}</h3>
             <p>{props.t("shell.settings.model.danger.description")}</p>
           </div>
-          <button
-            type="button"
-            class="button"
+          <Button
             data-tone="danger"
             disabled={!model.stored()?.configured || model.running() !== undefined}
             onClick={model.askToRemove}
           >
             {props.t("shell.settings.model.remove")}
-          </button>
+          </Button>
         </section>
       </div>
       <Show when={model.removing()}>

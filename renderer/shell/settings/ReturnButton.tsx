@@ -1,5 +1,6 @@
 import { Show } from "solid-js"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { Button } from "../../session-ui/kit/Button.tsx"
 
 export interface ReturnButtonProps {
   /** Missing while no project is open. */
@@ -12,9 +13,9 @@ export function ReturnButton(props: ReturnButtonProps) {
   return (
     <Show when={props.onReturn}>
       {(goBack) => (
-        <button type="button" class="button button--quiet" onClick={() => goBack()()}>
+        <Button quiet onClick={() => goBack()()}>
           {props.t("shell.settings.return")}
-        </button>
+        </Button>
       )}
     </Show>
   )

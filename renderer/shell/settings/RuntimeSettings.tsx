@@ -2,7 +2,7 @@ import { Show } from "solid-js"
 import type { VanteloDiagnostics, VanteloWorkspaces } from "../../bridge/VanteloBridge.ts"
 import { fillText } from "../../localisation/fillText.ts"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
-import { flag } from "../../session-ui/kit/flag.ts"
+import { Button } from "../../session-ui/kit/Button.tsx"
 import { Icon } from "../../session-ui/kit/Icon.tsx"
 import { Notice } from "../../session-ui/kit/Notice.tsx"
 import { createRuntimeSettings } from "./createRuntimeSettings.ts"
@@ -60,21 +60,18 @@ export function RuntimeSettings(props: RuntimeSettingsProps) {
         {(diagnostics) => <DiagnosticsEventsSettings diagnostics={diagnostics()} t={props.t} />}
       </Show>
       <footer class="actions">
-        <button
-          type="button"
-          class={["button", { "button--primary": (runtime.status()?.state ?? "ready") !== "ready" }]}
-          aria-busy={flag(runtime.running() === "testing")}
+        <Button
+          primary={(runtime.status()?.state ?? "ready") !== "ready"}
+          busy={runtime.running() === "testing"}
           disabled={runtime.running() !== undefined}
           onClick={() => void runtime.test()}
         >
           {props.t(
             runtime.running() === "testing" ? "shell.settings.runtime.testing" : "shell.settings.runtime.selfTest",
           )}
-        </button>
-        <button
-          type="button"
-          class="button"
-          aria-busy={flag(runtime.running() === "exporting")}
+        </Button>
+        <Button
+          busy={runtime.running() === "exporting"}
           disabled={runtime.running() !== undefined}
           onClick={() => void runtime.exportLogs()}
         >
@@ -84,7 +81,7 @@ export function RuntimeSettings(props: RuntimeSettingsProps) {
               ? "shell.settings.runtime.exporting"
               : "shell.settings.runtime.exportLogs",
           )}
-        </button>
+        </Button>
         <ReturnButton onReturn={props.onReturn} t={props.t} />
       </footer>
     </SettingsSection>
