@@ -8,11 +8,10 @@ import { Icon } from "../../session-ui/kit/Icon.tsx"
 import { Notice, type Tone } from "../../session-ui/kit/Notice.tsx"
 import { generationActivity } from "../shared/agentActivity.ts"
 import { AgentActivityPanel } from "../shared/AgentActivityPanel.tsx"
-import { AgentThinking } from "../shared/AgentThinking.tsx"
 import type { AgentThinkingSignal } from "../shared/AgentThinkingTracker.ts"
-import { isAgentThinkingVisible, thinkingLine } from "../shared/agentThinkingView.ts"
 import { SettingsRecoveryState, type SettingsSection } from "../shared/SettingsRecoveryState.tsx"
 import { SlideFrames } from "../shared/SlideFrames.tsx"
+import { Thinking } from "../shared/Thinking.tsx"
 import { WorkflowProgressPanel } from "../shared/WorkflowProgressPanel.tsx"
 import { latestTimestamp, offersToGoOn } from "../shared/workflowProgress.ts"
 import { shownWorkflow } from "./quickGeneration.ts"
@@ -55,7 +54,6 @@ export function GenerationStatus(props: GenerationStatusProps) {
   /** A run that is stopped in its very last step leaves no paused project, but a deck without its file. */
   const stopped = () => activity().state === "paused" || activity().state === "cancelled"
   const hasSlides = () => (props.workspace.workflow?.progress.completedPages ?? activity().completedPages ?? 0) > 0
-  const line = () => thinkingLine(props.thinking, props.t)
   return (
     <div class="generation" data-state={activity().state}>
       <Show when={props.running && props.outdated}>
@@ -74,9 +72,7 @@ export function GenerationStatus(props: GenerationStatusProps) {
           />
         )}
       </Show>
-      <Show when={props.running && props.thinking}>
-        <AgentThinking active={isAgentThinkingVisible(props.thinking, props.running, props.busy)} {...line()} />
-      </Show>
+      <Thinking active signal={props.running ? props.thinking : undefined} t={props.t} />
       <Show when={props.actionError}>
         {(text) => <Told tone="danger" title="quickGenerate.error.title" text={text()} t={props.t} />}
       </Show>

@@ -34,10 +34,8 @@ export const agentThinkingView = ({ phase, tool = "", text, obstacle }: AgentThi
 }
 
 /** Label and text of the thinking line, the same on every page. */
-export const thinkingLine = (signal: AgentThinkingSignal | undefined, t: VanteloTranslator) => {
-  const { labelKey, textKey, text } = signal
-    ? agentThinkingView(signal)
-    : { labelKey: "agentThinking.thinking" as const }
+export const thinkingLine = (signal: AgentThinkingSignal, t: VanteloTranslator) => {
+  const { labelKey, textKey, text } = agentThinkingView(signal)
   return { label: t(labelKey), text: text ?? (textKey && t(textKey)), isThought: text !== undefined }
 }
 
@@ -48,5 +46,5 @@ export const isAgentThinkingActive = (signal: AgentThinkingSignal): boolean =>
 export const isAgentThinkingVisible = (
   signal: AgentThinkingSignal | undefined,
   active: boolean,
-  busy: boolean,
+  busy = false,
 ): boolean => (active || busy) && (!signal || isAgentThinkingActive(signal))
