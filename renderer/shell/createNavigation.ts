@@ -1,4 +1,4 @@
-import { createSignal, onSettled, type Accessor } from "solid-js"
+import { createSignal, onSettled } from "solid-js"
 import type { VanteloProjectContext } from "@vantelo/contracts/projectChannels"
 import type { VanteloProjectWorkspaceView } from "@vantelo/contracts/workspaceView"
 import type { VanteloProjects } from "../bridge/VanteloBridge.ts"
@@ -14,31 +14,6 @@ interface Creation {
   readonly template?: ChosenTemplate
 }
 
-export interface Navigation {
-  readonly view: Accessor<VanteloView>
-  /** The project that is open. It stays so while templates or settings are shown. */
-  readonly active: Accessor<VanteloProjectContext | undefined>
-  readonly creation: Accessor<Creation>
-  /** Whether it is still unknown which project was open last. */
-  readonly restoring: Accessor<boolean>
-  /** Whether the last request about a project failed. */
-  readonly serviceError: Accessor<boolean>
-  /** Whether an edit may not be stored yet: then nothing leads away from it. */
-  readonly unsafe: Accessor<boolean>
-  readonly setUnsafe: (unsafe: boolean) => void
-  /** Grows with each project that was opened or made after people had gone elsewhere: lists may lack it. */
-  readonly lateProjects: Accessor<number>
-  readonly navigate: (view: VanteloView) => Promise<void>
-  readonly openWorkspace: (view: VanteloProjectWorkspaceView) => Promise<void>
-  readonly leaveToHome: () => Promise<void>
-  readonly beginCreate: (workflow: CreationWorkflow, template?: ChosenTemplate) => Promise<void>
-  /**
-   * Gives the screen that is shown now the way to open a project. Projects take time to open: if people have gone
-   * elsewhere meanwhile, they stay there.
-   */
-  readonly arrival: () => (context: VanteloProjectContext) => void
-}
-
 const workflowOf: Readonly<Partial<Record<VanteloProjectWorkspaceView, CreationWorkflow>>> = {
   "standard-workflow": "generate-pptx",
   "quick-generate": "quick-generate",
@@ -47,7 +22,7 @@ const workflowOf: Readonly<Partial<Record<VanteloProjectWorkspaceView, CreationW
 }
 
 /** Where people are in the window, and the rules by which they get elsewhere. */
-export const createNavigation = (projects: VanteloProjects): Navigation => {
+export const createNavigation = (projects: VanteloProjects) => {
   const [view, setView] = createSignal<VanteloView>("home")
   const [active, setActive] = createSignal<VanteloProjectContext>()
   const [creation, setCreation] = createSignal<Creation>({ workflow: DEFAULT_PROJECT_CREATION_WORKFLOW })
@@ -139,17 +114,28 @@ export const createNavigation = (projects: VanteloProjects): Navigation => {
 
   return {
     view,
+    /** The project that is open. It stays so while templates or settings are shown. */
     active,
     creation,
+    /** Whether it is still unknown which project was open last. */
     restoring,
+    /** Whether the last request about a project failed. */
     serviceError,
+    /** Whether an edit may not be stored yet: then nothing leads away from it. */
     unsafe,
     setUnsafe,
+    /** Grows with each project that was opened or made after people had gone elsewhere: lists may lack it. */
     lateProjects,
     navigate,
     openWorkspace,
     leaveToHome,
     beginCreate,
+    /**
+     * Gives the screen that is shown now the way to open a project. Projects take time to open: if people have gone
+     * elsewhere meanwhile, they stay there.
+     */
     arrival,
   }
 }
+
+export type Navigation = ReturnType<typeof createNavigation>

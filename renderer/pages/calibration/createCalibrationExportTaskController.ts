@@ -1,20 +1,8 @@
-import { createSignal, type Accessor } from "solid-js"
+import { createSignal } from "solid-js"
 import type { VanteloExportTask } from "@vantelo/contracts/export"
 import type { DeliveryCalibrationUiService } from "../shared/deliveryCalibrationUiService.ts"
 
 export type ExportOutcome = "SAVED" | "CANCELLED"
-
-export interface CalibrationExportTaskController {
-  readonly task: Accessor<VanteloExportTask | undefined>
-  readonly busy: Accessor<boolean>
-  readonly start: (projectRevision: number, calibrationVersionId: string) => Promise<ExportOutcome>
-  /** Follows an export that was started earlier; answers nothing when none is under way. */
-  readonly resume: () => Promise<ExportOutcome | undefined>
-  readonly cancel: () => Promise<void>
-  /** What became of the last export says nothing about the next one. */
-  readonly forget: () => void
-  readonly dispose: () => void
-}
 
 const isActive = ({ status }: VanteloExportTask) => status === "RUNNING" || status === "CANCELLING"
 
@@ -22,7 +10,7 @@ export const createCalibrationExportTaskController = (
   service: DeliveryCalibrationUiService,
   projectId: string,
   pause = 500,
-): CalibrationExportTaskController => {
+) => {
   const [task, setTask] = createSignal<VanteloExportTask>()
   const [busy, setBusy] = createSignal(false)
   let current: VanteloExportTask | undefined
@@ -61,8 +49,9 @@ export const createCalibrationExportTaskController = (
   return {
     task,
     busy,
-    start: (projectRevision, calibrationVersionId) =>
+    start: (projectRevision: number, calibrationVersionId: string) =>
       tracking ?? track(service.startExport(projectId, projectRevision, calibrationVersionId)),
+    /** Follows an export that was started earlier; answers nothing when none is under way. */
     async resume() {
       if (tracking) return tracking
       const left = await service.loadExportTask(projectId)
@@ -72,6 +61,7 @@ export const createCalibrationExportTaskController = (
     async cancel() {
       if (current?.canCancel) show(await service.cancelExport(projectId))
     },
+    /** What became of the last export says nothing about the next one. */
     forget() {
       if (tracking) return
       current = undefined

@@ -1,4 +1,4 @@
-import { createMemo, createSignal, type Accessor } from "solid-js"
+import { createMemo, createSignal } from "solid-js"
 import type { DeliveryCalibrationWorkspace } from "@vantelo/contracts/calibration"
 import type { CalibrationCommand } from "@vantelo/contracts/calibrationCommands"
 import type { DeliveryCalibrationUiService } from "../shared/deliveryCalibrationUiService.ts"
@@ -16,35 +16,6 @@ interface RecordOptions {
   readonly onUnsafeChange: (unsafe: boolean) => void
 }
 
-export interface CalibrationRecord {
-  /** The deck as the application last told it, on the page that the user has chosen. */
-  readonly workspace: Accessor<DeliveryCalibrationWorkspace | undefined>
-  /** The same for what the page does: signals tell it a moment later. */
-  readonly current: () => DeliveryCalibrationWorkspace | undefined
-  readonly failed: Accessor<boolean>
-  readonly saveState: Accessor<SaveState>
-  readonly isUnsafe: () => boolean
-  /** The code with which the application refused to open the deck, or the last change that it was to store. */
-  readonly refusal: Accessor<string | undefined>
-  readonly load: () => Promise<void>
-  /** Rejects when the deck can't be read; then everything stays as it was. */
-  readonly refresh: () => Promise<DeliveryCalibrationWorkspace | undefined>
-  readonly accept: (workspace: DeliveryCalibrationWorkspace) => void
-  /**
-   * Sends one command after the other, each made from the newest record. Answers nothing when there was none to send or it
-   * failed; a failure of a tracked one means that an edit may be lost.
-   */
-  readonly run: (command: CommandMaker, options?: { readonly tracked?: boolean }) => Promise<CommandResult>
-  /** Settles when every command so far has. */
-  readonly settled: () => Promise<CommandResult>
-  /** Shows another page at once. The application follows after `leave`, unless that leaves an edit unsaved. */
-  readonly turnTo: (pageId: string, leave: () => Promise<unknown>) => Promise<CommandResult>
-  /** For commands about several pages: only after the last one the application hears again which page is in view. */
-  readonly together: (work: () => Promise<unknown>) => Promise<CommandResult>
-  /** Whether the application hasn't followed yet. */
-  readonly turning: Accessor<boolean>
-}
-
 type CommandMaker = (workspace: DeliveryCalibrationWorkspace) => CalibrationCommand | undefined
 type CommandResult = "done" | "failed" | undefined
 
@@ -60,12 +31,13 @@ const hasPictures = (
 const storedState = ({ draft }: DeliveryCalibrationWorkspace): SaveState =>
   draft.status === "SAVED" ? "saved" : "clean"
 
-export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: RecordOptions): CalibrationRecord => {
+export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: RecordOptions) => {
   const [answer, setAnswer] = createSignal<DeliveryCalibrationWorkspace>()
   const [page, setPage] = createSignal<string>()
   const [failed, setFailed] = createSignal(false)
   const [saveState, setSaveState] = createSignal<SaveState>("clean")
   const [refusal, setRefusal] = createSignal<string>()
+  /** The deck as the application last told it, on the page that the user has chosen. */
   const workspace = createMemo(() => {
     const latest = answer()
     return latest && onPage(latest, page())
@@ -78,6 +50,7 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
   let rest: ReturnType<typeof setTimeout> | undefined
   let tail: Promise<CommandResult> = Promise.resolve(undefined)
 
+  /** The same for what the page does: signals tell it a moment later. */
   const current = () => answered && onPage(answered, chosen)
   const isAway = () => chosen !== undefined && answered?.focus.pageId !== chosen
   const choose = (pageId: string | undefined) => {
@@ -109,6 +82,7 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
     accept(next)
     return next
   }
+  /** Rejects when the deck can't be read; then everything stays as it was. */
   const refresh = async () => {
     const next = await ask()
     if (next) save(storedState(next))
@@ -168,7 +142,14 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
       return "failed"
     }
   }
-  const run: CalibrationRecord["run"] = (make, { tracked = true } = {}) => (tail = tail.then(() => send(make, tracked)))
+  /**
+   * Sends one command after the other, each made from the newest record. Answers nothing when there was none to send or it
+   * failed; a failure of a tracked one means that an edit may be lost.
+   */
+  const run = (make: CommandMaker, { tracked = true } = {}) => {
+    tail = tail.then(() => send(make, tracked))
+    return tail
+  }
   /** Of several turns in a row only the last is told. */
   const follow = async () => {
     if (!isAway()) return undefined
@@ -179,6 +160,7 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
     if (result === "failed") choose(answered?.focus.pageId)
     return result
   }
+  /** For commands about several pages: only after the last one the application hears again which page is in view. */
   const workTogether = async (work: () => Promise<unknown>) => {
     together++
     await work().finally(() => together--)
@@ -190,6 +172,7 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
     failed,
     saveState,
     isUnsafe: () => state === "unsafe",
+    /** The code with which the application refused to open the deck, or the last change that it was to store. */
     refusal,
     accept,
     refresh,
@@ -204,14 +187,19 @@ export const createCalibrationRecord = ({ projectId, service, onUnsafeChange }: 
       }
     },
     run,
+    /** Settles when every command so far has. */
     settled: () => tail,
-    async turnTo(pageId, leave) {
+    /** Shows another page at once. The application follows after `leave`, unless that leaves an edit unsaved. */
+    async turnTo(pageId: string, leave: () => Promise<unknown>) {
       choose(pageId)
       const result = await workTogether(leave)
       if (state === "unsafe") choose(answered?.focus.pageId)
       return result
     },
     together: workTogether,
+    /** Whether the application hasn't followed yet. */
     turning: () => page() !== undefined && answer()?.focus.pageId !== page(),
   }
 }
+
+export type CalibrationRecord = ReturnType<typeof createCalibrationRecord>

@@ -1,4 +1,4 @@
-import { createMemo, createSignal, type Accessor } from "solid-js"
+import { createMemo, createSignal } from "solid-js"
 import type { CalibrationElementChange } from "@vantelo/contracts/calibrationCommands"
 import type { EditableSvgElement } from "@vantelo/contracts/slideEditing"
 import type { CalibrationRecord } from "./createCalibrationRecord.ts"
@@ -31,23 +31,8 @@ interface Edit {
   readonly pageId: string
 }
 
-export interface DirectEdits {
-  /** What can be edited on the focused page, with every change that the user has made by now. */
-  readonly elements: Accessor<readonly EditableSvgElement[]>
-  /** Whether there are changes that the application hasn't stored yet. */
-  readonly unconfirmed: Accessor<boolean>
-  /** A held change waits for its release. */
-  readonly change: (change: CalibrationElementChange, held?: boolean) => void
-  readonly release: () => void
-  /** Sends what still waits for more. Settles when everything has been stored, or couldn't be. */
-  readonly flush: () => Promise<unknown>
-  /** The page is stored as the application knows it, with the changes that couldn't be before. */
-  readonly confirm: (pageId: string | undefined) => void
-  /** Makes a version of all drafts, after what still waits. */
-  readonly checkpoint: () => Promise<unknown>
-}
-
-export const createDirectEdits = (record: CalibrationRecord): DirectEdits => {
+/** What the user changes on the slide in view, on its way into the deck. */
+export const createDirectEdits = (record: CalibrationRecord) => {
   const [unconfirmed, setUnconfirmed] = createSignal<readonly Edit[]>([])
   /** The application remembers these, and stores them with the next change of their page. */
   const unsaved = new Set<Edit>()
@@ -55,6 +40,7 @@ export const createDirectEdits = (record: CalibrationRecord): DirectEdits => {
   let timer: ReturnType<typeof setTimeout> | undefined
 
   const forget = (isDone: (edit: Edit) => boolean) => setUnconfirmed((all) => all.filter((edit) => !isDone(edit)))
+  /** The page is stored as the application knows it, with the changes that couldn't be before. */
   const confirm = (pageId: string | undefined) => {
     const done = [...unsaved].filter((edit) => edit.pageId === pageId)
     for (const edit of done) unsaved.delete(edit)
@@ -70,6 +56,7 @@ export const createDirectEdits = (record: CalibrationRecord): DirectEdits => {
     unsaved.add(edit)
     if (result !== "failed") confirm(edit.pageId)
   }
+  /** Sends what still waits for more. Settles when everything has been stored, or couldn't be. */
   const flush = () => {
     clearTimeout(timer)
     if (pending) void send(pending)
@@ -80,6 +67,7 @@ export const createDirectEdits = (record: CalibrationRecord): DirectEdits => {
     clearTimeout(timer)
     timer = setTimeout(() => void flush(), pause)
   }
+  /** A held change waits for its release. */
   const wait = (change: CalibrationElementChange, held = false) => {
     const pageId = record.current()?.focus.pageId
     if (pageId === undefined) return
@@ -107,6 +95,7 @@ export const createDirectEdits = (record: CalibrationRecord): DirectEdits => {
       if ((await checkpointPage()) !== "done") return
     }
   }
+  /** What can be edited on the focused page, with every change that the user has made by now. */
   const elements = createMemo(() => {
     const { editing } = record.workspace() ?? {}
     return unconfirmed()
@@ -118,11 +107,13 @@ export const createDirectEdits = (record: CalibrationRecord): DirectEdits => {
   })
   return {
     elements,
+    /** Whether there are changes that the application hasn't stored yet. */
     unconfirmed: () => unconfirmed().length > 0,
     change: wait,
     release: () => pending && flushAfter(pauses[pending.change.kind] ?? 0),
     flush,
     confirm,
+    /** Makes a version of all drafts, after what still waits. */
     checkpoint: () => record.together(checkpointPages),
   }
 }

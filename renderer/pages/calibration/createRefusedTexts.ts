@@ -3,13 +3,6 @@ import type { EditableSvgElement } from "@vantelo/contracts/slideEditing"
 import type { CalibrationRecord } from "./createCalibrationRecord.ts"
 import { runsOffSlide } from "@vantelo/contracts/runsOffSlide"
 
-export interface RefusedTexts {
-  /** Whether the export will refuse the deck for this text of the slide in view. */
-  readonly isRefused: (element: EditableSvgElement) => boolean
-  /** Slides with such a text, as far as they have been in view. */
-  readonly refusedPages: Accessor<ReadonlySet<string>>
-}
-
 const textBounds = "calibration.issue.textBounds"
 
 interface Findings {
@@ -25,7 +18,7 @@ interface Findings {
 export const createRefusedTexts = (
   record: Pick<CalibrationRecord, "workspace">,
   elements: Accessor<readonly EditableSvgElement[]>,
-): RefusedTexts => {
+) => {
   const offSlide = createMemo(() => {
     const canvas = record.workspace()?.editing?.document.canvas
     return canvas ? elements().filter((element) => runsOffSlide(element, canvas)) : []
@@ -47,11 +40,13 @@ export const createRefusedTexts = (
   const isFound = (pageId: string) =>
     record.workspace()?.queue.some((item) => item.pageId === pageId && item.title === textBounds)
   return {
-    isRefused: (element) => {
+    /** Whether the export will refuse the deck for this text of the slide in view. */
+    isRefused: (element: EditableSvgElement) => {
       const pageId = record.workspace()?.editing?.pageId ?? ""
       const hasPassed = findings().passed.get(pageId)?.has(element.id) && !isFound(pageId)
       return !hasPassed && offSlide().includes(element)
     },
+    /** Slides with such a text, as far as they have been in view. */
     refusedPages: () => findings().refused,
   }
 }
