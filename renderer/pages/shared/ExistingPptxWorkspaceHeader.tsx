@@ -1,3 +1,5 @@
+import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+
 interface WorkspaceHeaderProps {
   /** Chooses the look, such as "native-fill", "beautify" or "rebuild". */
   readonly route: string
@@ -8,6 +10,16 @@ interface WorkspaceHeaderProps {
   readonly preserveLabel: string
   readonly preserves: string
 }
+
+/** The texts of the head, which each page has under the same names. */
+export const headTexts = (page: "beautify" | "nativeFill" | "standard.existingPptx", t: VanteloTranslator) => ({
+  eyebrow: t(`${page}.eyebrow`),
+  title: t(`${page}.title`),
+  description: t(`${page}.subtitle`),
+  mark: t(`${page}.mark`),
+  preserveLabel: t("existingPptx.preserves.label"),
+  preserves: t(`${page}.preserves`),
+})
 
 /** The head of a page that works on a deck the user has: what happens to it, and what stays as it is. */
 export function ExistingPptxWorkspaceHeader(props: WorkspaceHeaderProps) {
