@@ -75,7 +75,6 @@ export const agentThinkingSubscriptionRequestSchema = z.strictObject({
   projectId: nonEmptyString,
 })
 
-export type AgentThinkingSubscriptionResponse = z.infer<typeof agentThinkingSubscriptionResponseSchema>
 export const agentThinkingSubscriptionResponseSchema = strictResponseOf(
   z.strictObject({ subscribed: z.boolean() }),
   failureOf(errorOf(["INVALID_REQUEST", "SUBSCRIPTION_FAILED"]).strict()).strict(),

@@ -34,7 +34,6 @@ export const scalarSchema = z.union([z.string(), z.number()])
 const pptxName = trimmedText(1).regex(/\.pptx$/i)
 const pixelSize = { width: positiveInteger, height: positiveInteger }
 
-export type BeautifyTextLock = z.infer<typeof beautifyTextLockSchema>
 export const beautifyTextLockSchema = z.strictObject({
   id: nonEmptyString,
   text: z.string(),
@@ -42,13 +41,11 @@ export const beautifyTextLockSchema = z.strictObject({
   written: z.string().optional(),
 })
 
-export type BeautifyTableLock = z.infer<typeof beautifyTableLockSchema>
 export const beautifyTableLockSchema = z.strictObject({
   id: nonEmptyString,
   cells: z.array(z.strictObject({ row: naturalNumber, col: naturalNumber, text: z.string() })),
 })
 
-export type BeautifyChartLock = z.infer<typeof beautifyChartLockSchema>
 export const beautifyChartLockSchema = z.strictObject({
   id: nonEmptyString,
   categories: z.array(scalarSchema),
@@ -78,7 +75,6 @@ export const beautifyLinkSchema = z.strictObject({
 })
 
 /** Where a text box, table, chart or diagram lay, in pixels of the lock's canvas, and its kind as Office files call it. */
-export type BeautifyPart = z.infer<typeof beautifyPartSchema>
 export const beautifyPartSchema = z.strictObject({
   /** Texts of one box have its name before the dot. */
   id: nonEmptyString,
@@ -281,7 +277,6 @@ export const vanteloBeautifyReviseRequestSchema = planCommandRequestSchema.exten
 })
 export const vanteloBeautifyConfirmRequestSchema = planConfirmRequestSchema
 
-export type VanteloBeautifyErrorCode = z.infer<typeof vanteloBeautifyErrorCodeSchema>
 export const vanteloBeautifyErrorCodeSchema = planErrorCodeSchema
 
 export const vanteloBeautifyWorkspaceResponseSchema = strictResponseOf(

@@ -21,7 +21,6 @@ import { workObstacles } from "./workObstacles.ts"
  * them.
  */
 
-export type CalibrationRiskLevel = z.infer<typeof calibrationRiskLevelSchema>
 export const calibrationRiskLevelSchema = z.enum(["LOW", "HIGH"])
 
 export type WarningAcceptanceReason = z.infer<typeof warningAcceptanceReasonSchema>
@@ -32,7 +31,6 @@ export const warningAcceptanceReasonSchema = z.enum([
   "OTHER",
 ])
 
-export type CalibrationErrorCode = z.infer<typeof calibrationErrorCodeSchema>
 export const calibrationErrorCodeSchema = z.enum([
   "INVALID_REQUEST",
   "PROJECT_NOT_FOUND",

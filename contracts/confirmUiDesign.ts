@@ -25,7 +25,6 @@ export const paletteSchema = z.object({
 })
 
 /** Colours described in words, or else a palette. */
-export type ColorChoice = z.infer<typeof colorChoiceSchema>
 export const colorChoiceSchema = z.union([
   z.object({ name: z.literal("custom"), custom: nonEmptyString }),
   z.object({ name: optionalText, palette: paletteSchema }),
@@ -41,7 +40,6 @@ export const fontChoiceSchema = z.object({
 
 const fontSize = z.number().positive()
 
-export type TypographyChoice = z.infer<typeof typographyChoiceSchema>
 export const typographyChoiceSchema = z.object({
   name: optionalText,
   heading: fontChoiceSchema,
@@ -51,7 +49,6 @@ export const typographyChoiceSchema = z.object({
   sizes: z.object({ title: fontSize, subtitle: fontSize, annotation: fontSize }),
 })
 
-export type ImageUsageId = z.infer<typeof imageUsageIdSchema>
 export const imageUsageIdSchema = z.enum(["ai", "web", "provided", "placeholder", "none"])
 
 export const imageUsageSchema = z
@@ -87,7 +84,6 @@ const requireCandidateTexts = requireLocalized(["name", "behavior"], () => [])
 /** The UI's own wording for a custom choice. */
 export const localizedCandidateSchema = z.object(localizedCandidateFields).superRefine(requireCandidateTexts)
 
-export type DesignSpecDepth = z.infer<typeof designSpecDepthSchema>
 export const designSpecDepthSchema = z.enum(["brief", "complete"])
 
 export const stage2RecommendSchema = z.object({

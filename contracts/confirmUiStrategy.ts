@@ -81,7 +81,6 @@ export const templateOptionsSchema = z.object({
   options_sha256: sha256Schema,
 })
 
-export type TemplateSelectionPayload = z.infer<typeof templateSelectionPayloadSchema>
 export const templateSelectionPayloadSchema = z.discriminatedUnion("mode", [
   z.object({ mode: z.literal("free_design"), selection_keys: z.array(nonEmptyString).length(0) }),
   z.object({ mode: z.literal("templates"), selection_keys: z.array(nonEmptyString).min(1) }),

@@ -73,7 +73,6 @@ export const exportVersionSchema = z
     { path: ["version"], message: "Export paths must match the version" },
   )
 
-export type ExportHistoryQualityStatus = z.infer<typeof exportHistoryQualityStatusSchema>
 export const exportHistoryQualityStatusSchema = z.enum(["PASSED", "PASSED_WITH_WARNINGS"])
 
 /** A version as the history lists it. */

@@ -19,7 +19,6 @@ const svgFileName = z
   .regex(/^[A-Za-z0-9][A-Za-z0-9._-]{0,199}\.svg$/)
 
 /** The deck as it was converted. Nothing is applied once an SVG differs from its `initialSha256`. */
-export type NativeEditRoundtripWorkspace = z.infer<typeof nativeEditRoundtripWorkspaceSchema>
 export const nativeEditRoundtripWorkspaceSchema = z
   .strictObject({
     schemaVersion: z.literal(1),

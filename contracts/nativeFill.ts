@@ -36,7 +36,6 @@ const contentText = text(0, 100_000)
 export type NativeFillSourceRole = z.infer<typeof nativeFillSourceRoleSchema>
 export const nativeFillSourceRoleSchema = z.enum(["native-design-source-deck", "content-material"])
 
-export type NativeFillSourceItem = z.infer<typeof nativeFillSourceItemSchema>
 export const nativeFillSourceItemSchema = projectSourceRecordSchema
   .pick({ id: true, name: true, kind: true, size: true, status: true })
   .extend({ role: nativeFillSourceRoleSchema })
@@ -134,7 +133,6 @@ export const nativeFillSlideLibrarySchema = z
     { path: ["roundtrip", "roster"], message: "round-trip roster must match slides" },
   )
 
-export type NativeFillTransition = z.infer<typeof nativeFillTransitionSchema>
 export const nativeFillTransitionSchema = z.union([
   z.enum(["keep", "none"]),
   z.strictObject({
@@ -280,7 +278,6 @@ export const vanteloNativeFillReviseRequestSchema = planCommandRequestSchema.ext
 })
 export const vanteloNativeFillConfirmRequestSchema = planConfirmRequestSchema
 
-export type VanteloNativeFillErrorCode = z.infer<typeof vanteloNativeFillErrorCodeSchema>
 export const vanteloNativeFillErrorCodeSchema = planErrorCodeSchema
 
 export const vanteloNativeFillWorkspaceResponseSchema = strictResponseOf(

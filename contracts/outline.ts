@@ -74,7 +74,6 @@ export const standardOutlineSchema = z
   .max(40)
   .superRefine(inOrder({ misnumbered: "Outline pages must be consecutive", repeated: "Outline IDs must be unique" }))
 
-export type StandardOutlineItems = z.infer<typeof standardOutlineItemsSchema>
 export const standardOutlineItemsSchema = z
   .array(standardOutlineItemSchema)
   .min(8)

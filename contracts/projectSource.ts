@@ -27,7 +27,6 @@ const kindOfExtension = new Map<string, StandardSourceKind>(
 export const sourceKindFor = (fileName: string): StandardSourceKind =>
   kindOfExtension.get(/\.([^.]+)$/.exec(fileName)?.[1]?.toLowerCase() ?? "") ?? "UNKNOWN"
 
-export type StandardSourceStatus = z.infer<typeof standardSourceStatusSchema>
 export const standardSourceStatusSchema = z.enum(["IMPORTED", "PARSING", "READY", "FAILED", "DISABLED"])
 
 /** Why the analysis of a document failed. */

@@ -19,7 +19,6 @@ export const templateRuntimeVersionSchema = trimmedText(1, 80)
 /** The digest of a user template's folder. Stored ones may be written in capitals. */
 export const templateContentDigestSchema = z.string().regex(/^[0-9a-f]{64}$/i)
 
-export type SystemTemplateSelection = z.infer<typeof systemTemplateSelectionSchema>
 export const systemTemplateSelectionSchema = z.strictObject({
   key: templateKeySchema,
   runtimeVersion: templateRuntimeVersionSchema,

@@ -108,7 +108,6 @@ export const isQualityRunCurrent = (run: QualityRun, projectRevision: number, pr
   run.projectRevision === projectRevision ||
   (run.status === "PASSED" && run.projectRevision < projectRevision && statusesAfterCheck.includes(projectStatus))
 
-export type QualityIssueResolution = z.infer<typeof qualityIssueResolutionSchema>
 export const qualityIssueResolutionSchema = z.enum(["OPEN", "IGNORED"])
 
 /** An issue of a stored run. The file that the checker named may be that of no slide. */
@@ -202,7 +201,6 @@ export const requestQualityIssueAiFixSchema = z.strictObject({
   issueId: uuidSchema,
 })
 
-export type ApplyQualityIssueAiFix = z.infer<typeof applyQualityIssueAiFixSchema>
 export const applyQualityIssueAiFixSchema = requestQualityIssueAiFixSchema.extend({
   commands: z.array(svgEditCommandSchema).min(1).max(200),
 })

@@ -73,7 +73,6 @@ export const startQuickGenerationRequestSchema = z.strictObject({
   pageCount: z.int().min(QUICK_GENERATION_MIN_PAGE_COUNT).max(QUICK_GENERATION_MAX_PAGE_COUNT).optional(),
 })
 
-export type StopQuickGenerationRequest = z.infer<typeof stopQuickGenerationRequestSchema>
 export const stopQuickGenerationRequestSchema = z.strictObject({ projectId: nonEmptyString })
 
 export const vanteloQuickStartRequestSchema = startQuickGenerationRequestSchema.extend({

@@ -45,7 +45,6 @@ export const vanteloRuntimeFailureCodeSchema = z.enum([
 
 const state = z.enum(["ready", "unavailable", "unsupported"])
 
-export type VanteloRuntimeComponentStatus = z.infer<typeof vanteloRuntimeComponentStatusSchema>
 export const vanteloRuntimeComponentStatusSchema = z.strictObject({
   component: z.enum(["python", "daz-urezid"]),
   state,

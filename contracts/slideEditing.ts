@@ -130,16 +130,13 @@ export const svgEditCommandSchema = z.discriminatedUnion("type", [
   edit("replace-image", { resourceId: uuidSchema }),
 ])
 
-export type SaveSlideEditsRequest = z.infer<typeof saveSlideEditsRequestSchema>
 export const saveSlideEditsRequestSchema = z.strictObject({
   ...pageState,
   commands: z.array(svgEditCommandSchema).min(1).max(200),
 })
 
-export type SlideRevisionSource = z.infer<typeof slideRevisionSourceSchema>
 export const slideRevisionSourceSchema = z.enum(["USER", "AI", "RESTORE"])
 
-export type AiSlideEditRequest = z.infer<typeof aiSlideEditRequestSchema>
 export const aiSlideEditRequestSchema = saveSlideEditsRequestSchema.extend({
   authorizationId: uuidSchema,
   instruction,
@@ -163,7 +160,6 @@ export const aiSlideEditAuthorizationConsumptionSchema = aiSlideEditAuthorizatio
   .omit({ expiresAt: true })
   .extend({ consumedAt: timestampSchema })
 
-export type RestoreSlideRevisionRequest = z.infer<typeof restoreSlideRevisionRequestSchema>
 export const restoreSlideRevisionRequestSchema = z.strictObject({ ...pageState, revisionId: uuidSchema })
 
 export type AiSlideEditPromptRequest = z.infer<typeof aiSlideEditPromptRequestSchema>
@@ -173,10 +169,8 @@ export const aiSlideEditPromptRequestSchema = z.strictObject({
   instruction,
 })
 
-export type SlideEditResult = z.infer<typeof slideEditResultSchema>
 export const slideEditResultSchema = z.strictObject({ projectRevision: naturalNumber })
 
-export type SlideRevisionSummary = z.infer<typeof slideRevisionSummarySchema>
 export const slideRevisionSummarySchema = z.strictObject({
   id: uuidSchema,
   version: revisionVersion,
@@ -216,7 +210,6 @@ export const slideRevisionSchema = z
 
 export const slideEditorPreviewUrlSchema = previewUrlSchema
 
-export type SlideEditorCapability = z.infer<typeof slideEditorCapabilitySchema>
 export const slideEditorCapabilitySchema = capabilityOf(z.literal("AGENT_SESSION_RUNTIME_UNAVAILABLE"))
 
 /** An image of the project that may take another image's place on a page. */
@@ -227,7 +220,6 @@ export const slideImageResourceSchema = z.strictObject({
   previewUrl: previewUrlSchema.optional(),
 })
 
-export type SlideEditorWorkspace = z.infer<typeof slideEditorWorkspaceSchema>
 export const slideEditorWorkspaceSchema = z
   .strictObject({
     projectName: trimmedText(1, 200),
@@ -260,7 +252,6 @@ export const slideEditorWorkspaceSchema = z
     message: "Slides must use ordered contiguous page indexes",
   })
 
-export type SlideEditorLoadResponse = z.infer<typeof slideEditorLoadResponseSchema>
 export const slideEditorLoadResponseSchema = z.discriminatedUnion("status", [
   z.strictObject({ status: z.literal("EMPTY") }),
   z.strictObject({ status: z.literal("READY"), workspace: slideEditorWorkspaceSchema }),

@@ -21,7 +21,6 @@ export const userTemplateStatusSchema = z.enum([
 ])
 
 /** Make a new template, replace the content of one, or remake one for the running skill pack. */
-export type UserTemplateOperation = z.infer<typeof userTemplateOperationSchema>
 export const userTemplateOperationSchema = z.enum(["create", "update", "repair"])
 
 /** The statuses that a pause interrupts and a resume returns to. */
