@@ -26,7 +26,7 @@ interface WorkflowProgressPanelProps {
   readonly onRetry: () => void
   readonly onCancel: () => void
   readonly onReview?: (() => void) | undefined
-  readonly onOpenSettings?: ((section: SettingsSection) => void) | undefined
+  readonly onOpenSettings: (section: SettingsSection) => void
   readonly children?: JSX.Element
 }
 
@@ -104,11 +104,7 @@ export function WorkflowProgressPanel(props: WorkflowProgressPanelProps) {
         </Show>
         <Show when={view().settingsSection}>
           {(section) => (
-            <Show when={props.onOpenSettings}>
-              {(openSettings) => (
-                <Button onClick={() => openSettings()(section())}>{props.t("shell.nav.settings")}</Button>
-              )}
-            </Show>
+            <Button onClick={() => props.onOpenSettings(section())}>{props.t("shell.nav.settings")}</Button>
           )}
         </Show>
         <Show when={actions().cancel}>
