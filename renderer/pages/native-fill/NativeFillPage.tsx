@@ -10,7 +10,7 @@ import { isGoingOn } from "@vantelo/contracts/runOutlook"
 import type { TranslationKey, VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
 import { Button } from "../../session-ui/kit/Button.tsx"
 import { Icon } from "../../session-ui/kit/Icon.tsx"
-import { Notice } from "../../session-ui/kit/Notice.tsx"
+import { Complaint } from "../shared/Complaint.tsx"
 import { AgentActivityPanel } from "../shared/AgentActivityPanel.tsx"
 import type { AgentThinkingTracker } from "../shared/AgentThinkingTracker.ts"
 import { createActions } from "../shared/createActions.ts"
@@ -162,7 +162,7 @@ export function NativeFillPage(props: NativeFillPageProps) {
       header={<ExistingPptxWorkspaceHeader route="native-fill" {...headTexts("nativeFill", props.t)} />}
       notices={
         <>
-          <Show when={complaint()}>{(key) => <Notice tone="danger">{props.t(key())}</Notice>}</Show>
+          <Complaint about={complaint()} t={props.t} />
           <Show when={hasFailed() && !busy() && snapshot.value()}>
             {(current) => <NativeFillFailure workspace={current()} t={props.t} onOpenSettings={props.onOpenSettings} />}
           </Show>

@@ -1,8 +1,8 @@
 import { onSettled, Show } from "solid-js"
 import type { VanteloTranslator } from "../../localisation/VanteloTranslator.ts"
+import { Complaint } from "../../pages/shared/Complaint.tsx"
 import { Button } from "../../session-ui/kit/Button.tsx"
 import { flag, marked } from "../../session-ui/kit/flag.ts"
-import { Notice } from "../../session-ui/kit/Notice.tsx"
 import { PageHead } from "../../session-ui/kit/PageHead.tsx"
 import { createProjectForm, type ProjectForm, type ProjectFormOptions } from "./createProjectForm.ts"
 import { RouteChoice } from "./RouteChoice.tsx"
@@ -40,7 +40,7 @@ export function VanteloProjectCreate(props: ProjectCreateProps) {
           <TemplateChoice form={form} t={props.t} />
         </Show>
         <NameField form={form} t={props.t} />
-        <Show when={form.failure()}>{(text) => <Notice tone="danger">{props.t(text())}</Notice>}</Show>
+        <Complaint about={form.failure()} t={props.t} />
         <FormEnd form={form} t={props.t} onCancel={props.onCancel} />
       </div>
     </form>
