@@ -38,6 +38,12 @@ export const channel = <Request extends z.ZodType, Response extends z.ZodType<En
   errors,
 })
 
+/** For channels that answer alike: their rows name only what each of them is asked. */
+export const channelsWith =
+  <Response extends z.ZodType<Envelope>>(response: () => Response, errors: readonly ErrorCodeOf<Response>[]) =>
+  <Request extends z.ZodType>(name: Channel["name"], request: () => Request): Channel<Request, Response> =>
+    channel(name, request, response, errors)
+
 /** What a caller writes: fields with a default may be missing. */
 export type ChannelInput<C extends Channel> = z.input<C["request"]>
 

@@ -1,5 +1,5 @@
 import * as z from "zod"
-import { channel } from "./channel.ts"
+import { channel, channelsWith } from "./channel.ts"
 import {
   naturalNumber,
   nonEmptyString,
@@ -240,6 +240,8 @@ export const exportErrors = [
 ] as const
 const taskErrors = ["INVALID_REQUEST", "EXPORT_TASK_NOT_FOUND"] as const
 
+const versionCommand = channelsWith(() => vanteloExportActionResponseSchema, exportErrors)
+
 export const exportChannels = {
   exportPresentation: channel(
     "vantelo:workspace:export-presentation",
@@ -265,22 +267,7 @@ export const exportChannels = {
     () => vanteloExportTaskResponseSchema,
     taskErrors,
   ),
-  exportSaveAs: channel(
-    "vantelo:workspace:export-save-as",
-    () => vanteloExportVersionRequestSchema,
-    () => vanteloExportActionResponseSchema,
-    exportErrors,
-  ),
-  exportOpen: channel(
-    "vantelo:workspace:export-open",
-    () => vanteloExportVersionRequestSchema,
-    () => vanteloExportActionResponseSchema,
-    exportErrors,
-  ),
-  exportReveal: channel(
-    "vantelo:workspace:export-reveal",
-    () => vanteloExportVersionRequestSchema,
-    () => vanteloExportActionResponseSchema,
-    exportErrors,
-  ),
+  exportSaveAs: versionCommand("vantelo:workspace:export-save-as", () => vanteloExportVersionRequestSchema),
+  exportOpen: versionCommand("vantelo:workspace:export-open", () => vanteloExportVersionRequestSchema),
+  exportReveal: versionCommand("vantelo:workspace:export-reveal", () => vanteloExportVersionRequestSchema),
 }

@@ -1,6 +1,6 @@
 import * as z from "zod"
 import { capabilityOf } from "./capability.ts"
-import { channel } from "./channel.ts"
+import { channel, channelsWith } from "./channel.ts"
 import { confirmUiConfirmPayloadSchema } from "./confirmUi.ts"
 import { finalConfirmPayloadSchema, stage2RecommendationsResponseSchema } from "./confirmUiDesign.ts"
 import {
@@ -158,6 +158,8 @@ export const vanteloStandardCommandResponseSchema = responseOf(
   vanteloWorkspaceErrorResponseSchema,
 )
 
+const command = channelsWith(() => vanteloStandardCommandResponseSchema, workspaceCommandErrors)
+
 export const standardWorkflowChannels = {
   standardLoad: channel(
     "vantelo:workspace:standard-load",
@@ -165,46 +167,23 @@ export const standardWorkflowChannels = {
     () => vanteloStandardWorkspaceResponseSchema,
     ["INVALID_REQUEST", "PROJECT_NOT_FOUND", "WORKSPACE_QUERY_FAILED"],
   ),
-  standardAnalyze: channel(
-    "vantelo:workspace:standard-analyze",
-    () => vanteloStandardAnalyzeRequestSchema,
-    () => vanteloStandardCommandResponseSchema,
-    workspaceCommandErrors,
-  ),
-  standardRemoveSource: channel(
+  standardAnalyze: command("vantelo:workspace:standard-analyze", () => vanteloStandardAnalyzeRequestSchema),
+  standardRemoveSource: command(
     "vantelo:workspace:standard-remove-source",
     () => vanteloStandardRemoveSourceRequestSchema,
-    () => vanteloStandardCommandResponseSchema,
-    workspaceCommandErrors,
   ),
-  standardImport: channel(
-    "vantelo:workspace:standard-import",
-    () => vanteloStandardImportRequestSchema,
-    () => vanteloStandardCommandResponseSchema,
-    workspaceCommandErrors,
-  ),
-  standardRetrySource: channel(
+  standardImport: command("vantelo:workspace:standard-import", () => vanteloStandardImportRequestSchema),
+  standardRetrySource: command(
     "vantelo:workspace:standard-retry-source",
     () => vanteloStandardRetrySourceRequestSchema,
-    () => vanteloStandardCommandResponseSchema,
-    workspaceCommandErrors,
   ),
-  standardSaveOutline: channel(
+  standardSaveOutline: command(
     "vantelo:workspace:standard-save-outline",
     () => vanteloStandardSaveOutlineRequestSchema,
-    () => vanteloStandardCommandResponseSchema,
-    workspaceCommandErrors,
   ),
-  standardConfirm: channel(
-    "vantelo:workspace:standard-confirm",
-    () => vanteloStandardConfirmRequestSchema,
-    () => vanteloStandardCommandResponseSchema,
-    workspaceCommandErrors,
-  ),
-  standardRegenerateOutline: channel(
+  standardConfirm: command("vantelo:workspace:standard-confirm", () => vanteloStandardConfirmRequestSchema),
+  standardRegenerateOutline: command(
     "vantelo:workspace:standard-regenerate-outline",
     () => vanteloStandardRegenerateOutlineRequestSchema,
-    () => vanteloStandardCommandResponseSchema,
-    workspaceCommandErrors,
   ),
 }

@@ -1,5 +1,5 @@
 import * as z from "zod"
-import { channel } from "./channel.ts"
+import { channel, channelsWith } from "./channel.ts"
 import { trimmedText } from "./conventions.ts"
 import { apiVersionSchema, errorOf, failureOf, strictResponseOf } from "./envelope.ts"
 import { safeTemplateIdSchema, templateAssetKindSchema } from "./projectTemplate.ts"
@@ -115,6 +115,8 @@ export const vanteloUserTemplatePicturesResponseSchema = strictResponseOf(
   mutationFailure,
 )
 
+const draftCommand = channelsWith(() => vanteloUserTemplateDraftResponseSchema, mutationErrors)
+
 export const VANTELO_TEMPLATE_IPC = {
   list: channel(
     "vantelo:template:list",
@@ -134,30 +136,10 @@ export const VANTELO_TEMPLATE_IPC = {
     () => vanteloUserTemplatePicturesResponseSchema,
     mutationErrors,
   ),
-  createDraft: channel(
-    "vantelo:template:create-draft",
-    () => vanteloUserTemplateCreateDraftRequestSchema,
-    () => vanteloUserTemplateDraftResponseSchema,
-    mutationErrors,
-  ),
-  confirmBrief: channel(
-    "vantelo:template:confirm-brief",
-    () => vanteloUserTemplateConfirmBriefRequestSchema,
-    () => vanteloUserTemplateDraftResponseSchema,
-    mutationErrors,
-  ),
-  pause: channel(
-    "vantelo:template:pause",
-    () => vanteloUserTemplateDraftRequestSchema,
-    () => vanteloUserTemplateDraftResponseSchema,
-    mutationErrors,
-  ),
-  resume: channel(
-    "vantelo:template:resume",
-    () => vanteloUserTemplateDraftRequestSchema,
-    () => vanteloUserTemplateDraftResponseSchema,
-    mutationErrors,
-  ),
+  createDraft: draftCommand("vantelo:template:create-draft", () => vanteloUserTemplateCreateDraftRequestSchema),
+  confirmBrief: draftCommand("vantelo:template:confirm-brief", () => vanteloUserTemplateConfirmBriefRequestSchema),
+  pause: draftCommand("vantelo:template:pause", () => vanteloUserTemplateDraftRequestSchema),
+  resume: draftCommand("vantelo:template:resume", () => vanteloUserTemplateDraftRequestSchema),
   publish: channel(
     "vantelo:template:publish",
     () => vanteloUserTemplatePublishRequestSchema,
@@ -170,18 +152,8 @@ export const VANTELO_TEMPLATE_IPC = {
     () => vanteloUserTemplateAssetResponseSchema,
     mutationErrors,
   ),
-  update: channel(
-    "vantelo:template:update",
-    () => vanteloUserTemplateUpdateRequestSchema,
-    () => vanteloUserTemplateDraftResponseSchema,
-    mutationErrors,
-  ),
-  repair: channel(
-    "vantelo:template:repair",
-    () => vanteloUserTemplateRepairRequestSchema,
-    () => vanteloUserTemplateDraftResponseSchema,
-    mutationErrors,
-  ),
+  update: draftCommand("vantelo:template:update", () => vanteloUserTemplateUpdateRequestSchema),
+  repair: draftCommand("vantelo:template:repair", () => vanteloUserTemplateRepairRequestSchema),
   deleteDraft: channel(
     "vantelo:template:delete-draft",
     () => vanteloUserTemplateDraftRequestSchema,
