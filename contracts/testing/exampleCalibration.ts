@@ -37,7 +37,7 @@ export const exampleCalibration = (pageCount: number, previewUrl = somePreview):
       kind: "WARNING",
       priority: index,
       pageId: idOf(index),
-      title: "calibration.queue.warning.title",
+      title: "calibration.issue.reviewWarning",
       recommendedAction: "calibration.queue.warning.action",
     })),
     focus: { panel: "PAGE", pageId: idOf(0) },
