@@ -45,16 +45,12 @@ const MISSES_TO_TELL = 3
 
 /** A brief becomes a deck: written on the left, generated on the right. */
 export function QuickGeneratePage(props: QuickGeneratePageProps) {
-  /** In another window, while this one shows the project. */
-  const [deleted, setDeleted] = createSignal(false)
   const workspace = createLoader(
-    () =>
-      untrack(() => props.service.load(props.projectId)).catch((error: Error) => {
-        setDeleted(error.message === "PROJECT_NOT_FOUND")
-        throw error
-      }),
+    () => untrack(() => props.service.load(props.projectId)),
     () => props.projectId,
   )
+  /** In another window, while this one shows the project. */
+  const deleted = () => workspace.failure() === "PROJECT_NOT_FOUND"
   const wish = createLoader(readWish, () => props.projectId)
   const [outdated, setOutdated] = createSignal(false)
   let misses = 0

@@ -10,6 +10,8 @@ export interface Loader<Value> {
   readonly loading: Accessor<boolean>
   /** Whether the latest load failed. */
   readonly failed: Accessor<boolean>
+  /** The code with which it did. */
+  readonly failure: Accessor<string | undefined>
   /** Loads anew, since something has changed: answers to earlier questions no longer count. */
   readonly reload: () => Promise<void>
   /** Loads anew unless a load is under way. For timers. */
@@ -22,8 +24,7 @@ const noticeable = 150
 
 /**
  * What a page reads from the main process. It loads at once, and again whenever `source` changes. A load that rejects has
- * failed; pages that tell failures apart let their `load` answer them instead. With `isSame`, an answer that says nothing new
- * leaves the value as it is, and the page isn't drawn again.
+ * failed. With `isSame`, an answer that says nothing new leaves the value as it is, and the page isn't drawn again.
  */
 export const createLoader = <Value, Source = undefined>(
   load: (source: Source) => Promise<Value>,
@@ -32,23 +33,23 @@ export const createLoader = <Value, Source = undefined>(
 ): Loader<Value> => {
   const [value, setValue] = createSignal<{ readonly current: Value }>()
   const [loading, setLoading] = createSignal(true)
-  const [failed, setFailed] = createSignal(false)
+  const [failure, setFailure] = createSignal<string>()
   let hasAnswer = false
   let latest = undefined as Source
   let question = 0
   let pending: Promise<void> | undefined
   let patience: ReturnType<typeof setTimeout> | undefined
 
-  const settle = (success: boolean) => {
-    hasAnswer = success
+  const settle = (code?: string) => {
+    hasAnswer = code === undefined
     question++
     pending = undefined
     clearTimeout(patience)
     setLoading(false)
-    setFailed(!success)
+    setFailure(code)
   }
   const accept = (current: Value) => {
-    settle(true)
+    settle()
     setValue((known) => (known && isSame?.(known.current, current) ? known : { current }))
   }
   const ask = async () => {
@@ -56,8 +57,8 @@ export const createLoader = <Value, Source = undefined>(
     try {
       const answer = await load(latest)
       if (asked === question) accept(answer)
-    } catch {
-      if (asked === question) settle(false)
+    } catch (error) {
+      if (asked === question) settle((error instanceof Error && error.message) || "UNKNOWN")
     }
   }
   const reload = () => {
@@ -77,7 +78,8 @@ export const createLoader = <Value, Source = undefined>(
   return {
     value: () => value()?.current,
     loading,
-    failed,
+    failed: () => failure() !== undefined,
+    failure,
     reload,
     refresh: () => (pending ??= ask()),
     accept,
