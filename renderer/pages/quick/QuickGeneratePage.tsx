@@ -6,6 +6,7 @@ import { Button } from "../../session-ui/kit/Button.tsx"
 import { EmptyState } from "../../session-ui/kit/EmptyState.tsx"
 import { flag } from "../../session-ui/kit/flag.ts"
 import { PageHead } from "../../session-ui/kit/PageHead.tsx"
+import { codeOf } from "../shared/answers.ts"
 import type { AgentThinkingTracker } from "../shared/AgentThinkingTracker.ts"
 import { createActions } from "../shared/createActions.ts"
 import { createLoader, type Loader } from "../shared/createLoader.ts"
@@ -155,7 +156,7 @@ function GenerationForm(props: GenerationFormProps) {
       // Another window may have been faster.
       if (running() === (name === "start")) return
       if (name === "start") props.thinking?.preview("failed")
-      setActionError(explainedFailure(error instanceof Error ? error.message : "") ?? "quickGenerate.error")
+      setActionError(explainedFailure(codeOf(error)) ?? "quickGenerate.error")
     }
   }
   const start = createAction("start", async () => {

@@ -17,3 +17,6 @@ export const dataOf = async <Data>(question: Promise<Answer<Data>>): Promise<Dat
     return undefined
   }
 }
+
+/** The code with which `requireData` has failed, or nothing for a failure without one. */
+export const codeOf = (failure: unknown): string => (failure instanceof Error ? failure.message : "")

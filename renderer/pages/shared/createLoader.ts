@@ -1,4 +1,5 @@
 import { createEffect, createSignal, type Accessor } from "solid-js"
+import { codeOf } from "./answers.ts"
 
 export interface Loader<Value> {
   /** The last value that loaded. It stays while the next one loads and when that fails. */
@@ -58,7 +59,7 @@ export const createLoader = <Value, Source = undefined>(
       const answer = await load(latest)
       if (asked === question) accept(answer)
     } catch (error) {
-      if (asked === question) settle((error instanceof Error && error.message) || "UNKNOWN")
+      if (asked === question) settle(codeOf(error) || "UNKNOWN")
     }
   }
   const reload = () => {
