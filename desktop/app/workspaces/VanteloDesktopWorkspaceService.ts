@@ -1,3 +1,4 @@
+import type { ChannelRequest } from "@vantelo/contracts/channel"
 import type { FillSlidePicture } from "@vantelo/contracts/fillPictures"
 import type { NativeFillWorkspace } from "@vantelo/contracts/nativeFill"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
@@ -9,27 +10,35 @@ import type {
   StandardWorkflowCommandResult,
   StandardWorkflowWorkspace,
 } from "@vantelo/contracts/standardWorkflow"
+import type { VANTELO_WORKSPACE_IPC } from "@vantelo/contracts/workspaceChannels"
+import type { VanteloCalibrationWorkspaceService } from "../../calibration/workspace/VanteloCalibrationWorkspaceService.ts"
+import type { QuickGenerationWorkflowService } from "../../lifecycle/generation/QuickGenerationWorkflowService.ts"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
+import type { SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
+import type { VanteloDesktopBeautifyService } from "../../workflows/beautify/VanteloDesktopBeautifyService.ts"
+import type { createNativeFill } from "../createNativeFill.ts"
+import type { createStandardWorkflow } from "../createStandardWorkflow.ts"
 import { fillPictures } from "./fillPictures.ts"
 import { requirePart } from "./requirePart.ts"
-import type {
-  BeautifyService,
-  CalibrationService,
-  Command,
-  NativeFillServices,
-  OnRevision,
-  QuickGenerationService,
-  StandardServices,
-} from "./WorkflowServices.ts"
 
+type StandardServices = ReturnType<typeof createStandardWorkflow>["services"]
+type NativeFillServices = NonNullable<ReturnType<typeof createNativeFill>>
+
+/** Each is there only if the application could build it. */
 export interface Workflows {
   readonly standard?: StandardServices | undefined
-  readonly quick?: QuickGenerationService | undefined
+  readonly quick?: QuickGenerationWorkflowService | undefined
   readonly nativeFill?: NativeFillServices | undefined
-  readonly beautify?: BeautifyService | undefined
-  readonly calibration?: CalibrationService | undefined
+  readonly beautify?: VanteloDesktopBeautifyService | undefined
+  readonly calibration?: VanteloCalibrationWorkspaceService | undefined
 }
+
+/** What a page asks for, without the version. */
+type Command<Key extends keyof typeof VANTELO_WORKSPACE_IPC> = Omit<
+  ChannelRequest<(typeof VANTELO_WORKSPACE_IPC)[Key]>,
+  "schemaVersion"
+>
 
 /**
  * Leads from the pages of a project to its workflows: makes sure that the project is there, and so is the service that
@@ -51,13 +60,13 @@ export class VanteloDesktopWorkspaceService {
   }
 
   async importStandardSources(
-    request: OnRevision,
+    request: SeenProject,
     sourcePaths: readonly string[],
   ): Promise<StandardWorkflowCommandResult> {
     return (await this.#standard(request.projectId)).sources.import({ ...request, sourcePaths })
   }
 
-  async analyzeStandardSources(request: OnRevision): Promise<StandardWorkflowCommandResult> {
+  async analyzeStandardSources(request: SeenProject): Promise<StandardWorkflowCommandResult> {
     return (await this.#analysis(request.projectId)).analyze(request)
   }
 
@@ -82,7 +91,7 @@ export class VanteloDesktopWorkspaceService {
     return { projectRevision }
   }
 
-  async regenerateStandardOutline(request: OnRevision): Promise<StandardWorkflowCommandResult> {
+  async regenerateStandardOutline(request: SeenProject): Promise<StandardWorkflowCommandResult> {
     const { projectRevision } = await (await this.#confirmation(request.projectId)).regenerateOutline(request)
     return { projectRevision }
   }
@@ -151,11 +160,11 @@ export class VanteloDesktopWorkspaceService {
   }
 
   /** It looks after its projects itself, as calibration does. */
-  get beautify(): BeautifyService {
+  get beautify(): VanteloDesktopBeautifyService {
     return requirePart(this.#workflows.beautify, "Beautify PPTX runtime is unavailable")
   }
 
-  get calibration(): CalibrationService {
+  get calibration(): VanteloCalibrationWorkspaceService {
     return requirePart(this.#workflows.calibration, "Calibration is unavailable")
   }
 
@@ -176,7 +185,7 @@ export class VanteloDesktopWorkspaceService {
     return requirePart((await this.#standard(projectId)).confirmation, "DAZ Urezid runtime is unavailable")
   }
 
-  #quick(): QuickGenerationService {
+  #quick(): QuickGenerationWorkflowService {
     return requirePart(this.#workflows.quick, "Quick Generate workflow is unavailable")
   }
 
@@ -186,7 +195,7 @@ export class VanteloDesktopWorkspaceService {
   }
 }
 
-const asSeen = ({ id, statusRevision }: ProjectSnapshot): OnRevision => ({
+const asSeen = ({ id, statusRevision }: ProjectSnapshot): SeenProject => ({
   projectId: id,
   projectRevision: statusRevision,
 })
