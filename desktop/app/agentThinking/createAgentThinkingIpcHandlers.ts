@@ -1,13 +1,7 @@
 import { VANTELO_AGENT_THINKING_IPC as channels } from "@vantelo/contracts/agentEvents"
 import type { HostWindow } from "../../host/Host.ts"
+import type { AgentThinkingFeed } from "../../lifecycle/agent/createAgentThinkingFeed.ts"
 import { type Answers, answering, type ReportFailure } from "../channels/answering.ts"
-
-/** Sends what an agent does to the windows that want to know. It counts their subscriptions. */
-export interface AgentThinkingSubscriptions {
-  readonly subscribe: (window: HostWindow, projectId: string) => void
-  /** One subscription less; without a project, none of the window's is left. */
-  readonly unsubscribe: (windowId: number, projectId?: string) => void
-}
 
 interface Subscriber {
   /** How often the window has subscribed to each project. */
@@ -17,7 +11,7 @@ interface Subscriber {
 
 /** Makes sure that a window that goes away leaves no subscription behind. */
 export const createAgentThinkingIpcHandlers = (
-  feed: AgentThinkingSubscriptions,
+  feed: Pick<AgentThinkingFeed, "subscribe" | "unsubscribe">,
   report: ReportFailure,
 ): Answers<typeof channels> => {
   const subscribers = new Map<number, Subscriber>()

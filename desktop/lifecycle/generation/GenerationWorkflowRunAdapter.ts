@@ -12,6 +12,7 @@ import type { SqliteWorkflowPersistence, StepFailure } from "../workflow/SqliteW
 import { addWorkflowLease } from "../workflow/VanteloWorkflowWorker.ts"
 import { currentStepOf } from "../workflow/WorkflowCoordinator.ts"
 import { failedStep } from "../workflow/workflowFailure.ts"
+import type { WorkflowLifecycleEvent } from "../workflow/workflowLifecycle.ts"
 import { digestOf } from "./digest.ts"
 import {
   activityFromProject,
@@ -31,22 +32,13 @@ export const generationRoutes: readonly string[] = [
   "beautify-generation",
 ] satisfies readonly GenerationRouteId[]
 
-export interface GenerationLifecycleEvent {
-  readonly kind: "run-started" | "run-failed" | "run-completed"
-  readonly runId: string
-  readonly projectId: string
-  readonly routeId: string
-  readonly stepKey: string
-  readonly failureCode?: string
-}
-
 export interface GenerationRunOptions {
   readonly persistence: SqliteWorkflowPersistence
   /** Names this instance of the application, as the workflow worker does. */
   readonly owner: string
   readonly id: () => string
   readonly now?: () => string
-  readonly onEvent?: (event: GenerationLifecycleEvent) => void
+  readonly onEvent?: (event: WorkflowLifecycleEvent) => void
 }
 
 const FAILURE_RETRY_MS = 1_000
@@ -63,7 +55,7 @@ export class GenerationWorkflowRunAdapter {
   readonly #owner: string
   readonly #id: () => string
   readonly #now: () => string
-  readonly #tell: (event: GenerationLifecycleEvent) => void
+  readonly #tell: (event: WorkflowLifecycleEvent) => void
   /** By their projects. Their user reads them nevertheless. */
   readonly #unstoredFailures = new Map<string, StepFailure>()
 

@@ -1,5 +1,5 @@
-import type { BeautifyContentLock, BeautifyPlan } from "@vantelo/contracts/beautify"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { LocalBeautifyArtifactStore } from "../../storage/documents/LocalBeautifyArtifactStore.ts"
 import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
 import { agentTurns } from "../tools/agentTurns.ts"
 import { beautifyPrompt } from "./beautifyPrompt.ts"
@@ -9,10 +9,7 @@ import type { PageArtifact } from "./standardRoute.ts"
 
 /** What an old deck says, how it is to look, and what of it is drawn. */
 export interface BeautifyGenerationReader {
-  readonly artifacts: {
-    readonly loadLock: (project: ProjectSnapshot) => Promise<BeautifyContentLock | undefined>
-    readonly loadPlan: (project: ProjectSnapshot) => Promise<BeautifyPlan | undefined>
-  }
+  readonly artifacts: Pick<LocalBeautifyArtifactStore, "loadLock" | "loadPlan">
   readonly loadGeneratedArtifacts: (projectId: string) => Promise<readonly PageArtifact[]>
 }
 

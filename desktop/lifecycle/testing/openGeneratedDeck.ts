@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto"
 import { mkdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
-import type { ExportArtifactResult } from "@vantelo/contracts/export"
 import type { QualityCheckResult } from "@vantelo/contracts/quality"
 import { someDigest } from "@vantelo/contracts/testing/samples"
 import { LocalExportPersistence } from "../../storage/exports/LocalExportPersistence.ts"
@@ -12,11 +11,11 @@ import { findProject } from "../../storage/SqliteProjectRepository.ts"
 import { addSlides } from "../../storage/testing/exampleRecords.ts"
 import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
 import { QualityCenterService } from "../quality/QualityCenterService.ts"
-import { type DeckChecker, QuickGenerationQualityService } from "../quality/QuickGenerationQualityService.ts"
+import { QuickGenerationQualityService } from "../quality/QuickGenerationQualityService.ts"
 import { ExportHistoryService } from "../export/ExportHistoryService.ts"
 import {
-  type DeckExporter,
   type ExportRequest,
+  type ExportServiceOptions,
   QuickGenerationExportService,
 } from "../export/QuickGenerationExportService.ts"
 
@@ -45,9 +44,8 @@ export const openGeneratedDeck = async () => {
   const project = () => findProject(storage.database, id)!
   addSlides(storage.database, project())
   const runtime = { check: async () => passedCheck, digest: someDigest, exportFails: undefined as Error | undefined }
-  const checker: DeckChecker = { checkQuality: () => runtime.check() }
-  const exporter: DeckExporter = {
-    exportPptx: async (_, { version }): Promise<ExportArtifactResult> => {
+  const exporter: ExportServiceOptions["exporter"] = {
+    exportPptx: async (_, { version }) => {
       if (runtime.exportFails) throw runtime.exportFails
       const name = `.workflow-staging/export-v${String(version).padStart(3, "0")}-${randomUUID()}`
       mkdirSync(join(projectPath, ".workflow-staging"), { recursive: true })
@@ -65,7 +63,7 @@ export const openGeneratedDeck = async () => {
     },
   }
   const quality = new QuickGenerationQualityService({
-    checker,
+    checker: { checkQuality: () => runtime.check() },
     persistence: new LocalQualityCheckPersistence(storage.database),
     id: randomUUID,
   })

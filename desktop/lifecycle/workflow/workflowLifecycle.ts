@@ -2,12 +2,12 @@ import type { WorkflowRunRecord, WorkflowStepRecord } from "@vantelo/contracts/w
 
 /** What the telemetry hears of a run. */
 export interface WorkflowLifecycleEvent {
-  readonly kind: "step-started" | "step-completed" | "run-failed" | "run-cancelled"
+  readonly kind: "run-started" | "step-started" | "step-completed" | "run-completed" | "run-failed" | "run-cancelled"
   readonly runId: string
   readonly projectId: string
   readonly routeId: string
   readonly stepKey: string
-  readonly attempt: number
+  readonly attempt?: number
   readonly durationMs?: number
   readonly failureCode?: string
 }
