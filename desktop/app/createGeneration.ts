@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto"
-import type { ProjectSnapshot, WorkflowType } from "@vantelo/contracts/project"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { ServerReadyData } from "@vantelo/contracts/sidecarConnection"
 import { isGoingOn } from "@vantelo/contracts/runOutlook"
 import { type AgentSessionObserver, createAgentSessionPort } from "../lifecycle/agent/createAgentSessionPort.ts"
@@ -13,11 +13,12 @@ import { QuickGenerationWorkflowService } from "../lifecycle/generation/QuickGen
 import { createStandardDeck } from "../lifecycle/generation/standardDeck.ts"
 import { createWorkflowExecutions, type StepResumer } from "../lifecycle/generation/workflowExecutions.ts"
 import { pageOwner } from "../lifecycle/generation/pageOwner.ts"
+import { hasGeneratedDeck } from "../lifecycle/project/generatedDeck.ts"
 import { QUICK_GENERATION_TOOLS } from "../lifecycle/tools/presentationTools.ts"
 import { cancelRun } from "../lifecycle/agent/cancelRun.ts"
 import { ProjectWork } from "../lifecycle/workflow/ProjectWork.ts"
 import { SqliteWorkflowPersistence } from "../lifecycle/workflow/SqliteWorkflowPersistence.ts"
-import { VanteloWorkflowWorker } from "../lifecycle/workflow/VanteloWorkflowWorker.ts"
+import { repeat, VanteloWorkflowWorker } from "../lifecycle/workflow/VanteloWorkflowWorker.ts"
 import type { WorkflowLifecycleEvent } from "../lifecycle/workflow/workflowLifecycle.ts"
 import { LocalStandardConfirmationPersistence } from "../storage/confirmations/LocalStandardConfirmationPersistence.ts"
 import { LocalBeautifyArtifactStore } from "../storage/documents/LocalBeautifyArtifactStore.ts"
@@ -128,7 +129,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
   })
 
   const stopGeneration = async (project: ProjectSnapshot) => {
-    if (!generatedWorkflows.has(project.workflowType)) return
+    if (!hasGeneratedDeck(project)) return
     const isStarting = work.isUnderWay(project.id, "starting")
     if (isStarting || isGoingOn(await workflowRuns.load(project))) await quick.stop(project.id)
   }
@@ -165,12 +166,4 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
       if (left) await cancelRun({ workflows, sessions, work, onError: report }, left, project).catch(report)
     },
   }
-}
-
-const generatedWorkflows: ReadonlySet<WorkflowType> = new Set(["quick-generate", "generate-pptx", "beautify-pptx"])
-
-/** A timer that doesn't keep the process alive. */
-const repeat = (operation: () => void, intervalMs: number) => {
-  const timer = setInterval(operation, intervalMs).unref()
-  return { cancel: () => clearInterval(timer) }
 }

@@ -2,7 +2,6 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { validateCheckpoint } from "./checkpoint.ts"
 import { dualWrite, dualWriteRules } from "./dualWrite.ts"
 import { loadProject } from "./loadProject.ts"
-import { canonicalProjectFolder } from "../files/paths.ts"
 import type { ProductDatabase } from "./ProductDatabase.ts"
 import { isEventOf, isSameProject } from "./projectIdentity.ts"
 import { hasOwnEvents, parseStateChange, type ProjectStateChange } from "./ProjectStateChange.ts"
@@ -27,8 +26,7 @@ export class LocalProjectRecoveryPersistence {
   async saveState(input: ProjectStateChange): Promise<void> {
     const change = parseStateChange(input)
     requireRelations(relations, change)
-    const folder = await canonicalProjectFolder(change.project.projectPath)
-    dualWrite(this.#database, dualWriteRules.recovery, { folder, ...change })
+    await dualWrite(this.#database, dualWriteRules.recovery, change)
   }
 }
 

@@ -18,7 +18,7 @@ import { transaction } from "./transaction.ts"
 
 const writeNext = (previousProject: ProjectSnapshot, fields: Partial<DualWrite> = {}): DualWrite => {
   const project = fields.project ?? nextState(previousProject)
-  return { folder: project.projectPath, previousProject, project, events: [statusEvent(project)], ...fields }
+  return { previousProject, project, events: [statusEvent(project)], ...fields }
 }
 
 const eventCount = (database: ProductDatabase, { id }: ProjectSnapshot) =>
@@ -33,7 +33,7 @@ describe("a dual write", () => {
     using storage = temporaryStorage()
     const previous = await storage.addProject()
     const write = writeNext(previous)
-    dualWrite(storage.database, dualWriteRules.recovery, write)
+    await dualWrite(storage.database, dualWriteRules.recovery, write)
     expect(findProject(storage.database, previous.id)).toEqual(write.project)
     expect(projectFileText(previous)).toBe(projectSnapshotText(write.project))
     expect(eventCount(storage.database, previous)).toBe(1)
@@ -45,7 +45,7 @@ describe("a dual write", () => {
       using storage = temporaryStorage()
       const previous = await storage.addProject()
       const write = writeNext(previous, { [step]: fails })
-      expect(() => dualWrite(storage.database, dualWriteRules.recovery, write)).toThrow("no room")
+      await expect(dualWrite(storage.database, dualWriteRules.recovery, write)).rejects.toThrow("no room")
       expect(findProject(storage.database, previous.id)).toEqual(previous)
       expect(projectFileText(previous)).toBe(projectSnapshotText(previous))
       expect(eventCount(storage.database, previous)).toBe(0)
@@ -64,7 +64,7 @@ describe("a dual write", () => {
         }
       },
     })
-    dualWrite(storage.database, dualWriteRules.recovery, write)
+    await dualWrite(storage.database, dualWriteRules.recovery, write)
     expect(atHand).toEqual([projectSnapshotText(previous)])
     expect(temporaryFiles(storage.path)).toEqual([])
   })
@@ -74,9 +74,9 @@ describe("a dual write", () => {
     const stored = await storage.addProject({ sessionId: "bound meanwhile" })
     const { sessionId: _, ...previous } = stored
     const failing = writeNext(previous, { afterEvents: fails })
-    expect(() => dualWrite(storage.database, dualWriteRules.export, failing)).toThrow("no room")
+    await expect(dualWrite(storage.database, dualWriteRules.export, failing)).rejects.toThrow("no room")
     expect(projectFileText(stored)).toBe(projectSnapshotText(stored))
-    dualWrite(storage.database, dualWriteRules.export, writeNext(previous))
+    await dualWrite(storage.database, dualWriteRules.export, writeNext(previous))
     const next = findProject(storage.database, stored.id)
     expect(next).toEqual({ ...nextState(previous), sessionId: "bound meanwhile" })
     expect(projectFileText(stored)).toBe(projectSnapshotText(next!))
@@ -96,7 +96,7 @@ describe("a dual write", () => {
       },
       afterEvents: fails,
     })
-    expect(() => dualWrite(storage.database, dualWriteRules.export, write)).toThrow("no room")
+    await expect(dualWrite(storage.database, dualWriteRules.export, write)).rejects.toThrow("no room")
     expect(undone).toEqual(["report", "deck"])
     other.close()
   })
@@ -112,8 +112,8 @@ describe("a dual write", () => {
       afterEvents: fails,
     })
     const rules: DualWriteRules = { ...dualWriteRules.recovery, undoFailed: "Files are out of place" }
-    expect(() => dualWrite(storage.database, dualWriteRules.recovery, write)).toThrow("stuck")
-    expect(() => dualWrite(storage.database, rules, write)).toThrow(
+    await expect(dualWrite(storage.database, dualWriteRules.recovery, write)).rejects.toThrow("stuck")
+    await expect(dualWrite(storage.database, rules, write)).rejects.toThrow(
       expect.objectContaining({
         message: "Files are out of place",
         errors: [new Error("no room"), new Error("stuck")],
@@ -136,8 +136,8 @@ describe("a dual write", () => {
     const stored = await storage.addProject(change)
     const { sessionId: _, ...previous } = { ...stored, ...initial }
     const save = () => dualWrite(storage.database, dualWriteRules[name], writeNext(previous))
-    if (!refused) return save()
-    expect(save).toThrow(dualWriteRules[name].conflict)
+    if (!refused) return await save()
+    await expect(save()).rejects.toThrow(dualWriteRules[name].conflict)
     expect(findProject(storage.database, stored.id)).toEqual(stored)
     expect(projectFileText(stored)).toBe(projectSnapshotText(stored))
   })
@@ -151,7 +151,7 @@ describe("a transaction", () => {
     const wait = (async () => {}) as () => void
     expect(() => transaction(storage.database, wait)).toThrow("cannot wait")
     const write = writeNext(previous, { afterProject: wait })
-    expect(() => dualWrite(storage.database, dualWriteRules.recovery, write)).toThrow("cannot wait")
+    await expect(dualWrite(storage.database, dualWriteRules.recovery, write)).rejects.toThrow("cannot wait")
     expect(findProject(storage.database, previous.id)).toEqual(previous)
   })
 
@@ -161,12 +161,12 @@ describe("a transaction", () => {
     const other = openNodeDatabase(storage.databasePath)
     other.exec("BEGIN IMMEDIATE")
     storage.database.exec("PRAGMA busy_timeout=50")
-    expect(() => dualWrite(storage.database, dualWriteRules.recovery, writeNext(previous))).toThrow(
+    await expect(dualWrite(storage.database, dualWriteRules.recovery, writeNext(previous))).rejects.toThrow(
       "database is locked",
     )
     expect(projectFileText(previous)).toBe(projectSnapshotText(previous))
     other.exec("COMMIT")
-    dualWrite(storage.database, dualWriteRules.recovery, writeNext(previous))
+    await dualWrite(storage.database, dualWriteRules.recovery, writeNext(previous))
     other.close()
   })
 })

@@ -1,7 +1,9 @@
 import { isDeepStrictEqual } from "node:util"
-import type { ProjectEvent, ProjectSnapshot } from "@vantelo/contracts/project"
+import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import { canonicalProjectFolder } from "../files/paths.ts"
 import type { ProductDatabase, SqlValue } from "./ProductDatabase.ts"
 import { prepareProjectSnapshotAt, writeProjectSnapshotAt } from "./projectSnapshotFile.ts"
+import type { ProjectStateChange } from "./ProjectStateChange.ts"
 import { noteWrite } from "./recentWrites.ts"
 import { appendProjectEvent } from "./SqliteProjectEventRepository.ts"
 import { findProject, saveProject } from "./SqliteProjectRepository.ts"
@@ -44,21 +46,16 @@ export const dualWriteRules = {
 /** Writes rows or moves files. For each file that it has moved it names the way back. */
 export type DualWriteStep = (onFailure: OnFailure) => void
 
-export interface DualWrite {
-  /** The project's folder, checked and without symbolic links. */
-  readonly folder: string
-  /** The record that the change was derived from. */
-  readonly previousProject: ProjectSnapshot
-  readonly project: ProjectSnapshot
-  readonly events: readonly ProjectEvent[]
-  // The store's own part of the change, in the order in which the steps run.
+/** A change with the store's own part of it, in the order in which the steps run. */
+export interface DualWrite extends ProjectStateChange {
   readonly beforeSnapshot?: DualWriteStep
   readonly afterSnapshot?: DualWriteStep
   readonly afterProject?: DualWriteStep
   readonly afterEvents?: DualWriteStep
 }
 
-export const dualWrite = (database: ProductDatabase, rules: DualWriteRules, write: DualWrite): void => {
+export const dualWrite = async (database: ProductDatabase, rules: DualWriteRules, write: DualWrite): Promise<void> => {
+  const folder = await canonicalProjectFolder(write.project.projectPath)
   using temporary = new DisposableStack()
   const save = (onFailure: OnFailure) => {
     const run = (step: DualWriteStep | undefined) => requireSynchronous(step?.(onFailure))
@@ -68,8 +65,8 @@ export const dualWrite = (database: ProductDatabase, rules: DualWriteRules, writ
     run(write.beforeSnapshot)
     noteWrite(database, project.id)
     // The way back is written first: the failure may be a full disk.
-    const previous = temporary.use(prepareProjectSnapshotAt(write.folder, stored))
-    writeProjectSnapshotAt(write.folder, project)
+    const previous = temporary.use(prepareProjectSnapshotAt(folder, stored))
+    writeProjectSnapshotAt(folder, project)
     onFailure(previous.putInPlace)
     run(write.afterSnapshot)
     saveProject(database, project)

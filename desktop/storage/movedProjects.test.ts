@@ -24,12 +24,7 @@ it.each([
     const [project] = listProjects(database)
     expect(project?.projectPath).toBe(join(path, "projects", original.id))
     const next = nextState(project!)
-    dualWrite(database, dualWriteRules.recovery, {
-      folder: project!.projectPath,
-      previousProject: project!,
-      project: next,
-      events: [],
-    })
+    await dualWrite(database, dualWriteRules.recovery, { previousProject: project!, project: next, events: [] })
     expect(projectFileText(next)).toBe(projectSnapshotText(next))
     if (how === "copied") expect(projectFileText(original)).toBe(projectSnapshotText(original))
     database.close()

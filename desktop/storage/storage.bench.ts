@@ -18,12 +18,7 @@ const saveOneProject = async () => {
     const previousProject = project
     project = nextState(project)
     const events = [statusEvent(project)]
-    dualWrite(storage.database, dualWriteRules.recovery, {
-      folder: project.projectPath,
-      previousProject,
-      project,
-      events,
-    })
+    return dualWrite(storage.database, dualWriteRules.recovery, { previousProject, project, events })
   }
   const text = projectSnapshotText(project)
   storage.database.exec("CREATE TABLE bare (project TEXT)")

@@ -1,5 +1,7 @@
 import type { BeautifyPlan, BeautifySlideLock } from "@vantelo/contracts/beautify"
 import type { SlidePageRole } from "@vantelo/contracts/generatedSlide"
+import { pageKeyOf } from "../../storage/pageFiles.ts"
+import { MOST_BEAUTIFY_PAGES } from "../project/generatedDeck.ts"
 import { digestOf } from "./digest.ts"
 import type { PlannedStep } from "./GenerationWorkflowRunAdapter.ts"
 import { PAGE_STEP_PREFIX } from "./standardRoute.ts"
@@ -27,8 +29,6 @@ export interface BeautifyRoutePage {
 export interface BeautifyRouteStep extends PlannedStep {
   readonly page?: BeautifyRoutePage
 }
-
-export const MOST_BEAUTIFY_PAGES = 200
 
 export const buildBeautifyGenerationRoute = (input: BeautifyRouteInput): readonly BeautifyRouteStep[] => {
   requireRouteInput(input)
@@ -71,7 +71,7 @@ const roles: Readonly<Record<string, SlidePageRole>> = {
 }
 
 const routePage = (content: BeautifySlideLock, count: number): BeautifyRoutePage => ({
-  pageKey: `P${String(content.slideNumber).padStart(Math.max(2, String(count).length), "0")}`,
+  pageKey: pageKeyOf(content.slideNumber, count),
   pageNumber: content.slideNumber,
   pageType: roles[content.pageType] ?? "content",
   contentDigest: digestOf(content),

@@ -15,7 +15,6 @@ import { createBeautifyDeck } from "./beautifyDeck.ts"
 import { GenerationWorkflowRunAdapter } from "./GenerationWorkflowRunAdapter.ts"
 import { QuickGenerationWorkflowService } from "./QuickGenerationWorkflowService.ts"
 import { pageOwner } from "./pageOwner.ts"
-import { pageKeyOf } from "./standardRoute.ts"
 import { createStandardDeck } from "./standardDeck.ts"
 import { createWorkflowExecutions } from "./workflowExecutions.ts"
 
@@ -57,7 +56,7 @@ const open = async (
     loadGenerationPlan: async () => ({
       outline,
       generatedPageNumbers: [...pages],
-      generatedArtifacts: [...pages].map((page) => ({ pageKey: pageKeyOf(page), outputDigest: sha256(`${page}`) })),
+      generatedArtifacts: [...pages].map((page) => ({ pageKey: `P0${page}`, outputDigest: sha256(`${page}`) })),
     }),
   }
   const beautifyGeneration = {

@@ -1,5 +1,6 @@
 import { standardOutlineSchema, type StandardOutline } from "@vantelo/contracts/outline"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import { pageKeyOf } from "../../storage/pageFiles.ts"
 import { digestOf } from "./digest.ts"
 
 /** The way of a deck whose outline the user has confirmed: page by page, then the check and the export. */
@@ -51,9 +52,6 @@ export interface RouteStep {
 }
 
 export const PAGE_STEP_PREFIX = "generate-page:"
-
-/** P01 to P40. */
-export const pageKeyOf = (pageNumber: number): string => `P${String(pageNumber).padStart(2, "0")}`
 
 export const validateStandardGenerationPlan = (
   project: ProjectSnapshot,
@@ -112,7 +110,7 @@ const requireRouteInput = (input: RouteInput) => {
   const { outline, projectId, canvasFormat, language, templateLockVersion, designLockVersion } = input
   if (outline.length < 8 || outline.length > 40) throw new Error("Standard route requires 8–40 pages")
   const isInPlace = ({ pageNumber, pageKey }: RoutePage, index: number) =>
-    pageNumber === index + 1 && pageKey === pageKeyOf(index + 1)
+    pageNumber === index + 1 && pageKey === pageKeyOf(pageNumber, outline.length)
   if (!outline.every(isInPlace)) throw new Error("Standard route pages must be consecutive")
   const texts = [projectId, canvasFormat, language, templateLockVersion, designLockVersion]
   if (texts.some((text) => text.trim() === "" || /[/\\]/.test(text))) {
@@ -146,7 +144,7 @@ export const standardRouteOf = (
     templateLockVersion: templateLockVersion(project, version, hasInstalledTemplate),
     designLockVersion: `confirmation:${version}`,
     outline: outline.map(({ pageNumber, pageType, title, purpose }) => ({
-      ...{ pageKey: pageKeyOf(pageNumber), pageNumber, pageType, title, purpose },
+      ...{ pageKey: pageKeyOf(pageNumber, outline.length), pageNumber, pageType, title, purpose },
     })),
   })
   return route.map((step) => {

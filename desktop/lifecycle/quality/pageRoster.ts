@@ -1,9 +1,10 @@
+import { basename } from "node:path/posix"
 import { generatedSlideSchema, type GeneratedSlide } from "@vantelo/contracts/generatedSlide"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import { pageFile, pageKeyOf } from "../../storage/pageFiles.ts"
 
-const FOLDER = "svg_output/"
-
-export const pageFileOf = ({ svgSourcePath }: GeneratedSlide): string => svgSourcePath.slice(FOLDER.length)
+/** The name of its file, without the folder that it shares with all pages. */
+export const pageFileOf = ({ svgSourcePath }: GeneratedSlide): string => basename(svgSourcePath)
 
 /** The files of a deck's pages, in their order. Fails unless each page is there, under the name of its place and role. */
 export const requirePageRoster = (project: ProjectSnapshot, slides: readonly GeneratedSlide[]): readonly string[] => {
@@ -11,14 +12,14 @@ export const requirePageRoster = (project: ProjectSnapshot, slides: readonly Gen
   if (pages.length !== project.pageCount) {
     throw new Error("Generated Slide roster does not match Project page count")
   }
-  const width = Math.max(2, String(project.pageCount).length)
-  const numbered = pages.map((page, index) => ({ page, number: String(index + 1).padStart(width, "0") }))
-  const isInPlace = ({ page, number }: (typeof numbered)[number], index: number) =>
-    page.projectId === project.id && page.pageIndex === index + 1 && page.pageKey === `P${number}`
-  if (!numbered.every(isInPlace)) {
+  const isInPlace = ({ projectId, pageIndex, pageKey }: GeneratedSlide, index: number) =>
+    projectId === project.id && pageIndex === index + 1 && pageKey === pageKeyOf(pageIndex, pages.length)
+  if (!pages.every(isInPlace)) {
     throw new Error("Generated Slide roster has invalid project, page index or page key")
   }
-  if (numbered.some(({ page, number }) => page.svgSourcePath !== `${FOLDER}${number}_${page.pageType}.svg`)) {
+  const isNamedByRole = ({ pageIndex, pageType, svgSourcePath }: GeneratedSlide) =>
+    svgSourcePath === pageFile(pageIndex, pageType, pages.length)
+  if (!pages.every(isNamedByRole)) {
     throw new Error("Generated Slide roster has an invalid role filename")
   }
   if (new Set(pages.map(({ id }) => id)).size !== pages.length) {

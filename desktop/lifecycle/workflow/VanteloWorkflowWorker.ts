@@ -270,7 +270,8 @@ export class VanteloWorkflowWorker {
   }
 }
 
-const repeat = (operation: () => void, intervalMs: number) => {
+/** A timer that doesn't keep the process alive. */
+export const repeat = (operation: () => void, intervalMs: number) => {
   const timer = setInterval(operation, intervalMs).unref()
   return { cancel: () => clearInterval(timer) }
 }

@@ -2,7 +2,6 @@ import { confirmationRecordSchema, type ConfirmationRecord } from "@vantelo/cont
 import { projectEventSchema, type ProjectEvent, type ProjectSnapshot } from "@vantelo/contracts/project"
 import { dualWrite, dualWriteRules } from "../dualWrite.ts"
 import { loadProject } from "../loadProject.ts"
-import { canonicalProjectFolder } from "../../files/paths.ts"
 import type { ProductDatabase } from "../ProductDatabase.ts"
 import { isEventOf, isEventOfSession, isSameProject } from "../projectIdentity.ts"
 import { hasOwnEvents, parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"
@@ -89,9 +88,7 @@ export class LocalStandardConfirmationPersistence {
     if (confirmation.status !== "CONFIRMED") throw new Error("Confirmation must be confirmed")
     const change = parseStateChange(input)
     requireRelations(relations, { ...change, confirmation })
-    const folder = await canonicalProjectFolder(change.project.projectPath)
-    dualWrite(this.#database, dualWriteRules.confirmation, {
-      folder,
+    await dualWrite(this.#database, dualWriteRules.confirmation, {
       ...change,
       beforeSnapshot: () => confirmPending(this.#database, confirmation),
     })

@@ -92,12 +92,11 @@ export class LocalExportPersistence {
     const version = exportVersion && exportVersionSchema.parse(exportVersion)
     if (calibrationSnapshot) requireCalibrationIds(calibrationSnapshot)
     requireRelations(relations, { ...change, exportVersion: version })
+    if (!version) return dualWrite(this.#database, dualWriteRules.export, change)
     const folder = await canonicalProjectFolder(change.project.projectPath)
-    if (!version) return dualWrite(this.#database, dualWriteRules.export, { folder, ...change })
     const staged = requireStaged(folder, version, stagedArtifact)
     await flushArtifact(folder, staged)
-    dualWrite(this.#database, dualWriteRules.export, {
-      folder,
+    await dualWrite(this.#database, dualWriteRules.export, {
       ...change,
       // The rows come first: they refuse a number that is taken before the files of that version could be replaced.
       beforeSnapshot: () => {

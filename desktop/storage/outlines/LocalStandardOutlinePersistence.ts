@@ -94,9 +94,7 @@ export class LocalStandardOutlinePersistence {
     const change = parseStateChange({ previousProject, project, events: [event] })
     const pages = outline.map((page) => outlinePageSchema.parse(page))
     requireRelations(relations, { ...change, pages })
-    const folder = await canonicalProjectFolder(change.project.projectPath)
-    dualWrite(this.#database, dualWriteRules.outline, {
-      folder,
+    await dualWrite(this.#database, dualWriteRules.outline, {
       ...change,
       beforeSnapshot: () => {
         this.#database.prepare("DELETE FROM outline_pages WHERE project_id = ?").run(change.project.id)

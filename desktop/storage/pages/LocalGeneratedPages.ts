@@ -7,7 +7,7 @@ import { canonicalProjectFolder } from "../../files/paths.ts"
 import { onceReleased } from "../../files/onceReleased.ts"
 import { prepareReplacement } from "../../files/replaceFile.ts"
 import { dualWrite, dualWriteRules } from "../dualWrite.ts"
-import { pageFile } from "../pageFiles.ts"
+import { pageFile, pageKeyOf } from "../pageFiles.ts"
 import type { ProductDatabase, Row } from "../ProductDatabase.ts"
 import { parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"
 
@@ -58,8 +58,7 @@ export class LocalGeneratedPages {
     const path = join(folder, slide.svgSourcePath)
     using previous = existsSync(path) ? prepareReplacement(path, readFileSync(path)) : undefined
     using file = prepareReplacement(path, page.svg)
-    dualWrite(this.#database, dualWriteRules.recovery, {
-      folder,
+    await dualWrite(this.#database, dualWriteRules.recovery, {
       ...change,
       beforeSnapshot: () => {
         this.#removeBeyond(change.project.id, page.totalPages)
@@ -78,10 +77,8 @@ export class LocalGeneratedPages {
   /** Removes the pages beyond the project's new page count. */
   async shorten(input: ProjectStateChange): Promise<void> {
     const change = parseStateChange(input)
-    const { id, pageCount, projectPath } = change.project
-    const folder = await canonicalProjectFolder(projectPath)
-    const beforeSnapshot = () => this.#removeBeyond(id, pageCount)
-    dualWrite(this.#database, dualWriteRules.recovery, { folder, ...change, beforeSnapshot })
+    const beforeSnapshot = () => this.#removeBeyond(change.project.id, change.project.pageCount)
+    await dualWrite(this.#database, dualWriteRules.recovery, { ...change, beforeSnapshot })
     await this.tidy(change.project)
   }
 
@@ -102,11 +99,10 @@ export class LocalGeneratedPages {
     const row = this.#database
       .prepare("SELECT id, created_at FROM slides WHERE project_id = ? AND page_index = ?")
       .get(projectId, pageNumber)
-    const width = Math.max(2, String(totalPages).length)
     return generatedSlideSchema.parse({
       id: row?.["id"] ?? randomUUID(),
       projectId,
-      pageKey: `P${String(pageNumber).padStart(width, "0")}`,
+      pageKey: pageKeyOf(pageNumber, totalPages),
       pageIndex: pageNumber,
       pageType: role,
       status: "GENERATED",

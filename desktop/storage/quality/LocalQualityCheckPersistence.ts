@@ -8,7 +8,6 @@ import {
   type QualityRun,
 } from "@vantelo/contracts/quality"
 import { dualWrite, dualWriteRules } from "../dualWrite.ts"
-import { canonicalProjectFolder } from "../../files/paths.ts"
 import { slideTable } from "../pages/slideTable.ts"
 import type { ProductDatabase } from "../ProductDatabase.ts"
 import { isSameProject, requireProjectId } from "../projectIdentity.ts"
@@ -48,10 +47,8 @@ export class LocalQualityCheckPersistence {
     requireRelations(relations, change)
     const bundle = parseBundle(input)
     if (bundle) requireRelations(bundleRelations, { ...bundle, project: change.project })
-    const folder = await canonicalProjectFolder(change.project.projectPath)
     const { slideQualityStatus } = input
-    dualWrite(this.#database, dualWriteRules.quality, {
-      folder,
+    await dualWrite(this.#database, dualWriteRules.quality, {
       ...change,
       beforeSnapshot: () => {
         if (slideQualityStatus) markSlides(this.#database, change.project, slideQualityStatus)

@@ -2,7 +2,6 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { projectSourceRecordSchema, type ProjectSourceRecord } from "@vantelo/contracts/projectSource"
 import { dualWrite, dualWriteRules } from "../dualWrite.ts"
 import { loadProject } from "../loadProject.ts"
-import { canonicalProjectFolder } from "../../files/paths.ts"
 import type { ProductDatabase } from "../ProductDatabase.ts"
 import { isSameProject, requireProjectId } from "../projectIdentity.ts"
 import { hasOwnEvents, parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"
@@ -66,10 +65,8 @@ export class LocalStandardSourcePersistence {
     const sources = input.sources.map((source) => projectSourceRecordSchema.parse(source))
     const replacedSources = (input.replacedSources ?? []).map((source) => projectSourceRecordSchema.parse(source))
     requireRelations(importRelations, { ...change, sources, replacedSources })
-    const folder = await canonicalProjectFolder(change.project.projectPath)
     const condition = sources.length === 0 ? "status IN ('IMPORTED', 'FAILED')" : "is_primary = 1"
-    dualWrite(this.#database, dualWriteRules.source, {
-      folder,
+    await dualWrite(this.#database, dualWriteRules.source, {
       ...change,
       beforeSnapshot: () => {
         for (const source of replacedSources) disableSource(this.#database, source, condition)
@@ -86,9 +83,7 @@ export class LocalStandardSourcePersistence {
     const previousSource = projectSourceRecordSchema.parse(input.previousSource)
     const source = projectSourceRecordSchema.parse(input.source)
     requireRelations(analysisRelations, { ...change, previousSource, source })
-    const folder = await canonicalProjectFolder(change.project.projectPath)
-    dualWrite(this.#database, dualWriteRules.source, {
-      folder,
+    await dualWrite(this.#database, dualWriteRules.source, {
       ...change,
       beforeSnapshot: () => updateAnalysis(this.#database, previousSource, source),
     })

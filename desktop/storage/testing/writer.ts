@@ -15,28 +15,24 @@ const die: DualWriteStep = () => {
   process.kill(process.pid, "SIGKILL")
 }
 
-const saveNextState = (projectId: string) => {
+const saveNextState = async (projectId: string) => {
   const previousProject = findProject(database, projectId)
   if (!previousProject) throw new Error(`There is no project ${projectId}`)
   const project = nextState(previousProject, { name: `Revision ${previousProject.statusRevision + 1}` })
   const events = [statusEvent(project)]
-  const folder = project.projectPath
-  dualWrite(database, dualWriteRules.recovery, { folder, previousProject, project, events, [moment]: die })
+  await dualWrite(database, dualWriteRules.recovery, { previousProject, project, events, [moment]: die })
 }
 
 /** Another writer may have been faster between our reading and our writing. */
-const saveStubbornly = (projectId: string): void => {
-  try {
-    saveNextState(projectId)
-  } catch (failure) {
-    if ((failure as Error).message !== dualWriteRules.recovery.conflict) throw failure
-    saveStubbornly(projectId)
-  }
-}
+const saveStubbornly = (projectId: string): Promise<void> =>
+  saveNextState(projectId).catch((failure: Error) => {
+    if (failure.message !== dualWriteRules.recovery.conflict) throw failure
+    return saveStubbornly(projectId)
+  })
 
 process.stdout.write("writing\n")
 for (let write = 0; write < Number(count); write++) {
-  saveStubbornly(projectIds[write % projectIds.length] ?? "")
+  await saveStubbornly(projectIds[write % projectIds.length] ?? "")
   // Who never pauses keeps the lock from the others.
   await setTimeout(2)
 }

@@ -1,6 +1,6 @@
 import type { BeautifyContentLock, BeautifySlideLock } from "@vantelo/contracts/beautify"
 import { MOST_EDITABLE_ELEMENTS } from "@vantelo/contracts/slideEditing"
-import { MOST_BEAUTIFY_PAGES } from "../../lifecycle/generation/beautifyRoute.ts"
+import { MOST_BEAUTIFY_PAGES } from "../../lifecycle/project/generatedDeck.ts"
 import { UnfitDeck } from "../UnfitDeck.ts"
 import { canvasFormatOf } from "./canvasFormatOf.ts"
 import { stringsFor } from "./slideWords.ts"
