@@ -11,7 +11,6 @@ import { dazUrezidManifestSchema } from "@vantelo/desktop/runtime/skillPack/dazU
 import { DazUrezidRuntimeResolver } from "@vantelo/desktop/runtime/skillPack/DazUrezidRuntimeResolver"
 import { fontMetricsIn } from "@vantelo/desktop/runtime/svg/fontMetricsIn"
 import { resolveProjectTemplateWorkspace } from "@vantelo/desktop/runtime/templates/resolveProjectTemplateWorkspace"
-import { LocalStandardConfirmationArtifacts } from "@vantelo/desktop/storage/confirmations/LocalStandardConfirmationArtifacts"
 import { LocalStandardConfirmationPersistence } from "@vantelo/desktop/storage/confirmations/LocalStandardConfirmationPersistence"
 import { LocalBeautifyArtifactStore } from "@vantelo/desktop/storage/documents/LocalBeautifyArtifactStore"
 import { LocalExportPersistence } from "@vantelo/desktop/storage/exports/LocalExportPersistence"
@@ -21,7 +20,7 @@ import { LocalStandardOutlinePersistence } from "@vantelo/desktop/storage/outlin
 import { LocalGeneratedPages } from "@vantelo/desktop/storage/pages/LocalGeneratedPages"
 import { LocalQualityCheckPersistence } from "@vantelo/desktop/storage/quality/LocalQualityCheckPersistence"
 import { createTemplateCandidates } from "@vantelo/desktop/workflows/standard/StandardUserTemplateCandidateCatalog"
-import { recommendations } from "@vantelo/desktop/workflows/standard/recommendations"
+import { LocalStandardConfirmationArtifacts } from "@vantelo/desktop/workflows/standard/LocalStandardConfirmationArtifacts"
 import { checkTemplateFidelity } from "@vantelo/desktop/templates/generation/checkTemplateFidelity"
 import { DazUrezidBeautifyAdapter } from "@vantelo/desktop/workflows/beautify/DazUrezidBeautifyAdapter"
 
@@ -60,7 +59,6 @@ const createServices = ({ manifestPath, userDataRoot, bundledRoot, pythonExecuta
     outlines: new LocalStandardOutlinePersistence(database),
     confirmations: new LocalStandardConfirmationPersistence(database),
     artifacts: new LocalStandardConfirmationArtifacts({
-      recommendations,
       resolveTemplateWorkspace: resolveProjectTemplateWorkspace,
       listUserTemplateWorkspaces: async (project) =>
         (await templates.list(project)).map(({ workspaceRoot }) => workspaceRoot),

@@ -7,7 +7,6 @@ import type { ProjectWork } from "../lifecycle/workflow/ProjectWork.ts"
 import { releaseConfirmationServer } from "../runtime/confirmation/releaseConfirmationServer.ts"
 import { FixedDocumentSourceParser } from "../runtime/documents/FixedDocumentSourceParser.ts"
 import type { PresentationRuntime } from "../runtime/installation/PresentationRuntime.ts"
-import { LocalStandardConfirmationArtifacts } from "../storage/confirmations/LocalStandardConfirmationArtifacts.ts"
 import { LocalStandardConfirmationPersistence } from "../storage/confirmations/LocalStandardConfirmationPersistence.ts"
 import { LocalProjectFileStore } from "../storage/LocalProjectFileStore.ts"
 import { LocalProjectRecoveryPersistence } from "../storage/LocalProjectRecoveryPersistence.ts"
@@ -17,8 +16,8 @@ import { LocalStandardSourcePersistence } from "../storage/sources/LocalStandard
 import { SqliteProjectRepository } from "../storage/SqliteProjectRepository.ts"
 import { ProjectSources } from "../workflows/ProjectSources.ts"
 import { createDocumentContexts, planningRoom } from "../workflows/standard/documentContext.ts"
+import { LocalStandardConfirmationArtifacts } from "../workflows/standard/LocalStandardConfirmationArtifacts.ts"
 import { OutlineTurns } from "../workflows/standard/OutlineTurns.ts"
-import { recommendations } from "../workflows/standard/recommendations.ts"
 import { releaseInterruptedSources } from "../workflows/standard/releaseInterruptedSources.ts"
 import { SourceAnalysisService } from "../workflows/standard/SourceAnalysisService.ts"
 import { StandardConfirmationService } from "../workflows/standard/StandardConfirmationService.ts"
@@ -60,7 +59,7 @@ export const createStandardWorkflow = (
         outline,
         loadDocuments,
       }),
-      artifacts: new LocalStandardConfirmationArtifacts({ recommendations }),
+      artifacts: new LocalStandardConfirmationArtifacts(),
       work,
       challenge: () => randomBytes(32).toString("base64url"),
       id,

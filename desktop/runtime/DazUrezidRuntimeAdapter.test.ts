@@ -3,8 +3,7 @@ import { join } from "node:path"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { finalPayload, stage1Payload } from "@vantelo/contracts/testing/confirmUiDocuments"
 import { afterAll, beforeAll, describe, expect, it } from "vitest"
-import { LocalStandardConfirmationArtifacts } from "../storage/confirmations/LocalStandardConfirmationArtifacts.ts"
-import { recommendations } from "../workflows/standard/recommendations.ts"
+import { LocalStandardConfirmationArtifacts } from "../workflows/standard/LocalStandardConfirmationArtifacts.ts"
 import { temporaryStorage } from "../storage/testing/temporaryStorage.ts"
 import { writeFiles } from "../testing/temporaryFolder.ts"
 import { DazUrezidRuntimeAdapter } from "./DazUrezidRuntimeAdapter.ts"
@@ -107,7 +106,7 @@ describe("a confirmation", () => {
   it("leads from the strategy to the design", async () => {
     using storage = temporaryStorage()
     const project = await storage.addProject({ language: "zh-CN" })
-    const artifacts = new LocalStandardConfirmationArtifacts({ recommendations })
+    const artifacts = new LocalStandardConfirmationArtifacts()
     const { id, ...session } = await adapter.startConfirmation(project)
     expect(session).toEqual({ projectId: project.id, runtimeVersion: "6.4.0" })
     await expect(adapter.recommendations(id)).rejects.toMatchObject({ name: "DazUrezidRecommendationsPendingError" })

@@ -1,4 +1,5 @@
 /** A template as a good model would make it from the look of a deck: one page for each slide. */
+import { hasPages } from "../templates/pages/hasPages.ts"
 import type { AuthoringEvidence } from "../templates/source/readTemplateSource.ts"
 import { pageFromStructure } from "./pageFromStructure.ts"
 
@@ -15,13 +16,11 @@ export const templateWish = (prompt: string): TemplateWish | undefined => {
   return record === undefined ? undefined : (JSON.parse(record) as TemplateWish)
 }
 
-const hasPages = ({ kind }: TemplateWish) => kind === "layout" || kind === "deck"
-
 /** The input for the next page, if one is missing. */
 export const nextTemplatePage = (wish: TemplateWish, saved: number): object | undefined => {
   const index = (wish.resume?.completedPages ?? 0) + saved
   const { draftId, kind, evidence } = wish
-  const page = hasPages(wish) ? evidence.pages[index] : undefined
+  const page = hasPages(kind) ? evidence.pages[index] : undefined
   if (!page) return undefined
   const roster = { draftId, kind, totalPages: evidence.pages.length }
   const isLast = index === evidence.pages.length - 1
@@ -33,7 +32,7 @@ export const nextTemplatePage = (wish: TemplateWish, saved: number): object | un
 
 export const completeTemplate = (wish: TemplateWish): object => {
   const { draftId, kind, evidence } = wish
-  const drawn = hasPages(wish) ? evidence.pages.map(({ structureSvg }) => structureSvg).join("") : ""
+  const drawn = hasPages(kind) ? evidence.pages.map(({ structureSvg }) => structureSvg).join("") : ""
   const colors = evidence.colors.map((color) => `- ${color}`).join("\n")
   return {
     draftId,
@@ -43,6 +42,6 @@ export const completeTemplate = (wish: TemplateWish): object => {
     warnings: [],
     designSpec: `---\nkind: ${kind}\n${kind}_id: ${draftId}\n---\n\n# Our look\n\nFont: ${evidence.fonts[0] ?? "Arial"}\n\n${colors}\n`,
     approvedAssetIds: evidence.approvedAssets.map(({ id }) => id).filter((id) => drawn.includes(id)),
-    ...(hasPages(wish) && { pageCount: evidence.pages.length }),
+    ...(hasPages(kind) && { pageCount: evidence.pages.length }),
   }
 }

@@ -1,8 +1,9 @@
 import { text, trimmedText } from "@vantelo/contracts/conventions"
-import { templateAssetKindSchema, type TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
+import { templateAssetKindSchema } from "@vantelo/contracts/projectTemplate"
 import { inTurn } from "@vantelo/desktop/lifecycle/project/inTurn"
 import { frontMatterOf, headingOf } from "@vantelo/desktop/templates/catalog/TemplateDesign"
 import { APPROVED_REFERENCE } from "@vantelo/desktop/templates/pages/assertSafeTemplateSvg"
+import { hasPages } from "@vantelo/desktop/templates/pages/hasPages"
 import {
   draftIdSchema,
   pageRoleSchema,
@@ -71,8 +72,6 @@ const completeTemplate = async (folder: string, args: TemplateArguments): Promis
   const assets = await assetsOf(folder, args, pages)
   return { designSpec: withCanvas(args, rules), pages, assets }
 }
-
-const hasPages = (kind: TemplateAssetKind) => kind === "layout" || kind === "deck"
 
 const pagesOf = async (
   folder: string,

@@ -12,7 +12,9 @@ import { findProject } from "../SqliteProjectRepository.ts"
 import { transaction } from "../transaction.ts"
 
 type Stage = ConfirmationRecord["stage"]
-type Confirmed = Extract<ConfirmationRecord, { status: "CONFIRMED" }>
+/** An answered question of the stage. */
+export type Confirmed<Asked extends Stage = Stage> = Extract<ConfirmationRecord, { status: "CONFIRMED"; stage: Asked }>
+type Pending<Asked extends Stage> = Extract<ConfirmationRecord, { status: "PENDING"; stage: Asked }>
 
 export interface ConfirmationChange extends ProjectStateChange {
   readonly confirmation: ConfirmationRecord
@@ -43,25 +45,29 @@ export class LocalStandardConfirmationPersistence {
   }
 
   /** The newest question of the stage that is open at exactly this revision. */
-  async findPending(projectId: string, stage: Stage, projectRevision: number): Promise<ConfirmationRecord | undefined> {
+  async findPending<Asked extends Stage>(
+    projectId: string,
+    stage: Asked,
+    projectRevision: number,
+  ): Promise<Pending<Asked> | undefined> {
     const row = this.#database
       .prepare(
         `SELECT * FROM confirmations WHERE project_id = ? AND type = ? AND revision = ? AND status = 'PENDING'
          ORDER BY created_at DESC LIMIT 1`,
       )
       .get(projectId, stage, projectRevision)
-    return row && confirmationTable.fromRow(row)
+    return row && (confirmationTable.fromRow(row) as Pending<Asked>)
   }
 
   /** The stage's latest answer. */
-  async findConfirmed(projectId: string, stage: Stage): Promise<ConfirmationRecord | undefined> {
+  async findConfirmed<Asked extends Stage>(projectId: string, stage: Asked): Promise<Confirmed<Asked> | undefined> {
     const row = this.#database
       .prepare(
         `SELECT * FROM confirmations WHERE project_id = ? AND type = ? AND status = 'CONFIRMED'
          ORDER BY revision DESC LIMIT 1`,
       )
       .get(projectId, stage)
-    return row && confirmationTable.fromRow(row)
+    return row && (confirmationTable.fromRow(row) as Confirmed<Asked>)
   }
 
   /** Opens a question. The project's own state stays as it is. */

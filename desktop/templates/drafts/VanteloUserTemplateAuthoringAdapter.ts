@@ -4,7 +4,8 @@ import { agentTurns } from "../../lifecycle/tools/agentTurns.ts"
 import { VANTELO_SAVE_USER_TEMPLATE_PAGE_TOOL } from "../../lifecycle/tools/presentationTools.ts"
 import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import { inspectStagedUserTemplateProgress } from "../pages/stagedPages.ts"
-import { authoringPrompt, type AuthoringWish, hasPages } from "./authoringPrompt.ts"
+import { hasPages } from "../pages/hasPages.ts"
+import { authoringPrompt, type AuthoringWish } from "./authoringPrompt.ts"
 import type { AuthoringReport } from "./templateDraft.ts"
 
 export interface TemplateAuthoring extends AuthoringWish {

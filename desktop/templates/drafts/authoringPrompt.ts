@@ -4,6 +4,7 @@ import {
   VANTELO_SAVE_USER_TEMPLATE_PAGE_TOOL as SAVE,
 } from "../../lifecycle/tools/presentationTools.ts"
 import { FIXED } from "../adaptation/templateCandidate.ts"
+import { hasPages } from "../pages/hasPages.ts"
 import type { AuthoringProgress } from "../pages/stagedPages.ts"
 import { LARGEST_TEMPLATE_PAGE, LONGEST_DESIGN_SPEC } from "../pages/templateLimits.ts"
 import type { AuthoringEvidence } from "../source/readTemplateSource.ts"
@@ -16,8 +17,6 @@ export interface AuthoringWish {
   /** What the checker found in an earlier attempt. */
   readonly repairFeedback: readonly string[]
 }
-
-export const hasPages = (kind: TemplateAssetKind): boolean => kind === "layout" || kind === "deck"
 
 const KiB = 1024
 

@@ -9,6 +9,7 @@ import {
   userTemplateResumableStatusSchema,
 } from "@vantelo/contracts/userTemplateDraft"
 import { hasOnlyDegradableUserTemplateErrors } from "../validation/degradationKind.ts"
+import { hasPages } from "../pages/hasPages.ts"
 import type { Finding } from "../validation/validationFindings.ts"
 import { MOST_TEMPLATE_PAGES } from "../pages/templateLimits.ts"
 import type { TemplateAnalysis } from "../source/readTemplateSource.ts"
@@ -81,9 +82,9 @@ const slidesLeftOut: UserTemplateIssue = {
 
 export const confirmed = (draft: UserTemplateDraft, kind: TemplateAssetKind, at: string): UserTemplateDraft => {
   const recommendation = requireRecommendation(draft)
-  const needsPages = kind === "layout" || kind === "deck"
-  if (needsPages && draft.warnings.some(({ code }) => code === TEMPLATE_CANVAS_UNSUPPORTED))
+  if (hasPages(kind) && draft.warnings.some(({ code }) => code === TEMPLATE_CANVAS_UNSUPPORTED)) {
     throw wrongState(otherShape.message)
+  }
   return {
     ...draft,
     status: "GENERATING",

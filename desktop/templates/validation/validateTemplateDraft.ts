@@ -2,6 +2,7 @@ import type { TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
 import { isDiskFull } from "../../files/isDiskFull.ts"
 import { complaintOf, type EndedProcess, hasSucceeded } from "../../runtime/process/EndedProcess.ts"
 import type { PythonRunner } from "../../runtime/skillPack/PythonRunner.ts"
+import { hasPages } from "../pages/hasPages.ts"
 import { degradePages } from "./degradePages.ts"
 import { assertPublishable, resolveTemplateCanvasFormat } from "./publishableFiles.ts"
 import { removeAbandonedTrials, TemplateTrial } from "./TemplateTrial.ts"
@@ -32,16 +33,15 @@ export const validateTemplateDraft = async (validation: TemplateValidation): Pro
   const { draft, kind, signal } = validation
   await removeAbandonedTrials(draft)
   await assertPublishable(draft, kind)
-  const hasPages = kind === "layout" || kind === "deck"
-  const canvasFormat = hasPages ? await resolveTemplateCanvasFormat(draft) : undefined
-  if (hasPages && canvasFormat === undefined) {
+  const canvasFormat = hasPages(kind) ? await resolveTemplateCanvasFormat(draft) : undefined
+  if (hasPages(kind) && canvasFormat === undefined) {
     const message = "Template Design Spec is missing a supported canvas_format (ppt169 or ppt43)"
     return refused([{ severity: "error", message }])
   }
   await using trial = await TemplateTrial.open(draft)
   const checked = await checkAndMend(validation, canvasFormat, trial)
   if (!checked.passed) return refused(checked.issues)
-  const previewCreated = validation.preview && hasPages
+  const previewCreated = validation.preview && hasPages(kind)
   if (previewCreated) {
     const faults = await writePreview(validation, trial)
     if (faults.length > 0) return refused([...checked.issues, ...faults])

@@ -10,12 +10,15 @@ import { workEvent } from "../../lifecycle/project/projectEvents.ts"
 import type { SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
 import type { DazUrezidRuntimeAdapter } from "../../runtime/DazUrezidRuntimeAdapter.ts"
-import type { LocalStandardConfirmationArtifacts } from "../../storage/confirmations/LocalStandardConfirmationArtifacts.ts"
-import type { LocalStandardConfirmationPersistence } from "../../storage/confirmations/LocalStandardConfirmationPersistence.ts"
+import type {
+  Confirmed,
+  LocalStandardConfirmationPersistence,
+} from "../../storage/confirmations/LocalStandardConfirmationPersistence.ts"
 import type { LocalStandardOutlinePersistence } from "../../storage/outlines/LocalStandardOutlinePersistence.ts"
 import { ConfirmationServers, type ConfirmationRuntime } from "./ConfirmationServers.ts"
 import { requireBoundTemplate, requireChosenTemplates, withoutDeletedTemplates } from "./chosenTemplates.ts"
 import { advanceProject, type Stage, stageOf, stages } from "./confirmationStages.ts"
+import type { LocalStandardConfirmationArtifacts } from "./LocalStandardConfirmationArtifacts.ts"
 import type { OutlineTurns } from "./OutlineTurns.ts"
 import { StandardConfirmationError } from "./StandardConfirmationError.ts"
 
@@ -40,8 +43,6 @@ export interface OpenConfirmation {
   readonly record: ConfirmationRecord
   readonly challenge: string
 }
-
-type ConfirmedStrategy = Extract<ConfirmationRecord, { status: "CONFIRMED"; stage: "stage1" }>
 
 const invalid = (message: string, cause?: unknown) => new StandardConfirmationError("INVALID_STATE", message, { cause })
 const stale = (message: string) => new StandardConfirmationError("STALE_REVISION", message)
@@ -112,9 +113,7 @@ export class StandardConfirmationService {
         throw invalid("Outline regeneration requires a project without a published outline")
       }
       const strategy = await persistence.findConfirmed(projectId, "stage1")
-      if (strategy?.status !== "CONFIRMED" || strategy.stage !== "stage1") {
-        throw invalid("A confirmed stage1 strategy is required before regenerating the outline")
-      }
+      if (!strategy) throw invalid("A confirmed stage1 strategy is required before regenerating the outline")
       const answer = await this.#answerAgain(project, strategy)
       return { projectRevision: (await outlineTurns.run(project, answer)).statusRevision }
     }
@@ -139,7 +138,7 @@ export class StandardConfirmationService {
   async #ask(project: ProjectSnapshot, stage: Stage): Promise<OpenConfirmation> {
     const { persistence, challenge } = this.#options
     // The application can have ended between the server's answer and its own.
-    if (stage === "stage1") await this.#options.artifacts.forgetUnrecordedStrategy({ project })
+    if (stage === "stage1") await this.#options.artifacts.forgetUnrecordedStrategy(project)
     await this.#restoreQuestion(project, stage)
     const recommendation = await this.#recommendations(project)
     if (recommendation.stage !== stages[stage].recommendation) {
@@ -147,7 +146,7 @@ export class StandardConfirmationService {
       throw new StandardConfirmationError("STAGE_MISMATCH", message)
     }
     const stored = await persistence.findPending(project.id, stage, project.statusRevision)
-    const isCurrent = stored?.status === "PENDING" && isDeepStrictEqual(stored.recommendation, recommendation)
+    const isCurrent = stored && isDeepStrictEqual(stored.recommendation, recommendation)
     const record = isCurrent ? stored : await this.#savePending(project, { stage, recommendation })
     const opened = { record, challenge: requireChallenge(challenge()) }
     // Nobody has answered what was asked before, and nobody can any more.
@@ -163,11 +162,11 @@ export class StandardConfirmationService {
     const { id, statusRevision } = project
     if (stage === "stage1") {
       const asked = await persistence.findPending(id, stage, statusRevision)
-      if (asked?.stage === stage) await artifacts.restoreStage1(project, asked.recommendation)
+      if (asked) await artifacts.restoreStage1(project, asked.recommendation)
       return
     }
     const strategy = await persistence.findConfirmed(id, "stage1")
-    if (strategy?.status !== "CONFIRMED" || strategy.stage !== "stage1") return
+    if (!strategy) return
     await this.#answerAgain(project, strategy)
     await runtime.completeTemplateSelection(project)
     const { length: pageCount } = await outline.load(id, statusRevision)
@@ -175,7 +174,7 @@ export class StandardConfirmationService {
   }
 
   /** The server may have lost the answer to the strategy since, or a template that it names is gone. */
-  async #answerAgain(project: ProjectSnapshot, strategy: ConfirmedStrategy): Promise<Stage1ConfirmPayload> {
+  async #answerAgain(project: ProjectSnapshot, strategy: Confirmed<"stage1">): Promise<Stage1ConfirmPayload> {
     await this.#options.artifacts.restoreStage1(project, strategy.recommendation)
     const answer = await withoutDeletedTemplates(strategy, strategy.userResult)
     await this.#servers.confirm(project, answer)

@@ -1,26 +1,28 @@
 import { existsSync, mkdirSync, readFileSync, realpathSync, rmSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { strategistResultSchema, type StrategistResult } from "@vantelo/contracts/confirmUi"
-import {
-  type Stage1Recommendations,
-  templateSelectionReceiptSchema,
-  type TemplateSelectionReceipt,
-} from "@vantelo/contracts/confirmUiStrategy"
+import { type Stage1Recommendations, templateSelectionReceiptSchema } from "@vantelo/contracts/confirmUiStrategy"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
-import { requireArtifactFile } from "../artifactFile.ts"
 import { canonicalProjectFolder, requireAbsolute, samePath } from "../../files/paths.ts"
+import { requireArtifactFile } from "../../storage/artifactFile.ts"
 import { atomicWriteJson } from "./atomicWriteJson.ts"
-import type { PresentationStrategy, Recommendations } from "./Recommendations.ts"
-import { templateApplication } from "./templateApplication.ts"
+import {
+  type ChosenTemplates,
+  type PresentationStrategy,
+  stage1Recommendation,
+  stage2Recommendation,
+  templateApplication,
+  templateOptions,
+} from "./recommendations.ts"
 
 export interface ConfirmationArtifactOptions {
-  /** What the user is asked. */
-  readonly recommendations: Recommendations
   /** Where the template lies that was installed into the project when it was created. */
   readonly resolveTemplateWorkspace?: (project: ProjectSnapshot) => Promise<string>
   /** The folders of the user's own templates. */
   readonly listUserTemplateWorkspaces?: (project: ProjectSnapshot) => Promise<readonly string[]>
 }
+
+type InProject<Details = object> = Readonly<Details> & { readonly project: ProjectSnapshot }
 
 const CONFIRM_DIRECTORY = "confirm_ui"
 const TEMPLATES_FILE = "template_options.json"
@@ -33,24 +35,17 @@ const RECEIPT_FILE = "template_selection.json"
 export class LocalStandardConfirmationArtifacts {
   readonly #options: ConfirmationArtifactOptions
 
-  constructor(options: ConfirmationArtifactOptions) {
+  constructor(options: ConfirmationArtifactOptions = {}) {
     this.#options = options
   }
 
-  async prepareStage1({
-    project,
-    strategy,
-  }: {
-    readonly project: ProjectSnapshot
-    readonly strategy: PresentationStrategy
-  }): Promise<void> {
+  async prepareStage1({ project, strategy }: InProject<{ strategy: PresentationStrategy }>): Promise<void> {
     const root = await requireConfirmRoot(project)
     const workspaceRoots = await this.templateWorkspaces(project)
     // Answers to an earlier strategy mean nothing for this one.
     for (const name of [RESULT_FILE, RECEIPT_FILE, STAGE_2_FILE]) rmSync(join(root, name), { force: true })
-    const { templateOptions, stage1 } = this.#options.recommendations
     atomicWriteJson(join(root, TEMPLATES_FILE), templateOptions(project, workspaceRoots))
-    atomicWriteJson(join(root, STAGE_1_FILE), stage1(project, strategy))
+    atomicWriteJson(join(root, STAGE_1_FILE), stage1Recommendation(project, strategy))
   }
 
   async hasQuestion(project: ProjectSnapshot, stage: "stage1" | "final"): Promise<boolean> {
@@ -62,7 +57,6 @@ export class LocalStandardConfirmationArtifacts {
     const root = await requireConfirmRoot(project)
     const { template_options, ...strategy } = recommendation
     const workspaceRoots = new Set(template_options.explicit.map(({ workspace_root }) => workspace_root))
-    const { templateOptions } = this.#options.recommendations
     atomicWriteJson(join(root, TEMPLATES_FILE), templateOptions(project, [...workspaceRoots]))
     atomicWriteJson(join(root, STAGE_1_FILE), strategy)
   }
@@ -82,38 +76,27 @@ export class LocalStandardConfirmationArtifacts {
     return roots.filter((root, index) => roots.findIndex((earlier) => samePath(earlier, root)) === index)
   }
 
-  async prepareStage2({
-    project,
-    pageCount,
-  }: {
-    readonly project: ProjectSnapshot
-    readonly pageCount: number
-  }): Promise<void> {
+  async prepareStage2({ project, pageCount }: InProject<{ pageCount: number }>): Promise<void> {
     if (!Number.isInteger(pageCount) || pageCount < 8 || pageCount > 40) {
       throw new Error("Stage 2 page count must be 8 to 40")
     }
     const root = await requireConfirmRoot(project)
     const result = readResult(root)
     if (result.stage !== "stage1") throw new Error("Stage 2 requires a confirmed Stage 1 result")
-    const receipt = readReceipt(root)
-    const application = templateApplication(receipt, result.primary_language)
-    // A brand or a style brings colours and fonts, and no pages that could be followed more or less closely.
-    const hasPages = receipt?.selections.some(({ kind }) => kind === "layout" || kind === "deck") ?? false
-    const { stage2 } = this.#options.recommendations
-    atomicWriteJson(join(root, STAGE_2_FILE), stage2(result, { pageCount, application, hasPages }))
+    atomicWriteJson(join(root, STAGE_2_FILE), stage2Recommendation(result, pageCount, readTemplates(root)))
   }
 
   /** The UI keeps an answer before the project does. One that the project never got has to be given again. */
-  async forgetUnrecordedStrategy({ project }: { readonly project: ProjectSnapshot }): Promise<void> {
+  async forgetUnrecordedStrategy(project: ProjectSnapshot): Promise<void> {
     rmSync(join(await requireConfirmRoot(project), RESULT_FILE), { force: true })
   }
 
   /** Completes a recommendation that was written before the user's choice of templates was. */
-  async ensureStage2TemplateApplication({ project }: { readonly project: ProjectSnapshot }): Promise<void> {
+  async ensureStage2TemplateApplication({ project }: InProject): Promise<void> {
     const root = await requireConfirmRoot(project)
     const recommendation = readUnfinishedStage2(root)
     if (!recommendation) return
-    const application = templateApplication(readReceipt(root), readResult(root).primary_language)
+    const application = templateApplication(readTemplates(root), readResult(root).primary_language)
     if (!application) return
     atomicWriteJson(join(root, STAGE_2_FILE), { ...recommendation, template_application: application })
   }
@@ -135,11 +118,11 @@ const readJson = (root: string, name: string): unknown => {
 const readResult = (root: string): StrategistResult => strategistResultSchema.parse(readJson(root, RESULT_FILE))
 
 /** Without the file nothing has been chosen. One that cannot be read is a failure, or the choice would be lost. */
-const readReceipt = (root: string): TemplateSelectionReceipt | undefined => {
+const readTemplates = (root: string): ChosenTemplates => {
   try {
-    return templateSelectionReceiptSchema.parse(readJson(root, RECEIPT_FILE))
+    return templateSelectionReceiptSchema.parse(readJson(root, RECEIPT_FILE)).selections
   } catch (failure) {
-    if ((failure as NodeJS.ErrnoException).code === "ENOENT") return undefined
+    if ((failure as NodeJS.ErrnoException).code === "ENOENT") return []
     throw failure
   }
 }

@@ -6,8 +6,7 @@ import { exampleBinding } from "@vantelo/contracts/testing/exampleProject"
 import { templateAdaptationBehavior, templateAdaptationPolicies } from "@vantelo/contracts/templateAdaptation"
 import { someDigest, someTime } from "@vantelo/contracts/testing/samples"
 import { describe, expect, it } from "vitest"
-import { recommendations } from "../../workflows/standard/recommendations.ts"
-import { temporaryStorage } from "../testing/temporaryStorage.ts"
+import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
 import { LocalStandardConfirmationArtifacts } from "./LocalStandardConfirmationArtifacts.ts"
 
 const strategy = {
@@ -58,7 +57,6 @@ describe("the first stage of the confirmation", () => {
     using storage = temporaryStorage()
     const project = await storage.addProject({ language: "zh-CN" })
     const artifacts = new LocalStandardConfirmationArtifacts({
-      recommendations,
       listUserTemplateWorkspaces: async () => ["/templates/1", "/templates/2/../1", "/templates/2"],
     })
     await artifacts.prepareStage1({ project, strategy })
@@ -86,7 +84,7 @@ describe("the first stage of the confirmation", () => {
       artifact_afterlife: { value: "Minutes" },
       content_divergence: { value: "" },
     })
-    await new LocalStandardConfirmationArtifacts({ recommendations }).prepareStage1({ project, strategy })
+    await new LocalStandardConfirmationArtifacts().prepareStage1({ project, strategy })
     const without = { default_mode: "free_design", explicit_workspace_roots: [] }
     expect(readDocument(project, "template_options.json")).toMatchObject(without)
     expect(readdirSync(join(project.projectPath, "confirm_ui"))).toHaveLength(2)
@@ -97,20 +95,19 @@ describe("the first stage of the confirmation", () => {
     const project = await storage.addProject({ template: exampleBinding })
     const workspacesAt = (path: string) =>
       new LocalStandardConfirmationArtifacts({
-        recommendations,
         resolveTemplateWorkspace: async () => path,
         listUserTemplateWorkspaces: async () => ["/templates/1"],
       }).templateWorkspaces(project)
     expect(await workspacesAt("/project/templates/")).toEqual(["/project/templates"])
     await expect(workspacesAt("templates")).rejects.toThrow("Template workspace path must be absolute")
-    const unable = new LocalStandardConfirmationArtifacts({ recommendations }).prepareStage1({ project, strategy })
+    const unable = new LocalStandardConfirmationArtifacts().prepareStage1({ project, strategy })
     await expect(unable).rejects.toThrow("Project template resolver is unavailable")
   })
 
   it("writes neither through links nor over anything but files", async () => {
     using storage = temporaryStorage()
     const project = await storage.addProject()
-    const artifacts = new LocalStandardConfirmationArtifacts({ recommendations })
+    const artifacts = new LocalStandardConfirmationArtifacts()
     const outside = join(storage.path, "outside")
     mkdirSync(outside)
     writeFileSync(join(outside, "file"), "mine")
@@ -131,7 +128,7 @@ describe("the first stage of the confirmation", () => {
 })
 
 describe("the second stage of the confirmation", () => {
-  const artifacts = new LocalStandardConfirmationArtifacts({ recommendations })
+  const artifacts = new LocalStandardConfirmationArtifacts()
 
   it("offers three designs for 8 to 40 pages", async () => {
     using storage = temporaryStorage()
