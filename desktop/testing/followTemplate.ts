@@ -4,6 +4,7 @@ import { childrenOf, parseSvg, svgText, withDescendants } from "../runtime/svg/S
 import { FIXED } from "../templates/adaptation/templateCandidate.ts"
 import { figuresOf } from "./briefPages.ts"
 import { accent, type Box, calm, drawChart, ink, type Page, soft, wrap } from "./presentationPages.ts"
+import { channelsOf, vividness } from "./svgParts.ts"
 
 const REPLACED = "data-pptx-replace-with"
 const context = /模板上下文如下：\n([^]*?)\n模板上下文结束。/
@@ -102,14 +103,14 @@ const write = (text: Element, words: string, width: number) => {
 /** A brand or a style has no pages: only its colours and its font are taken over. */
 const inColorsOf = (template: string, drawn: string): string => {
   const colors = Array.from(template.matchAll(/#[\dA-F]{6}\b/gi), ([color]) => color)
-  const channels = (color: string) => [1, 3, 5].map((start) => Number.parseInt(color.slice(start, start + 2), 16))
-  const most = (measure: (channels: readonly number[]) => number) =>
-    colors.toSorted((one, other) => measure(channels(other)) - measure(channels(one)))[0] ?? "#000000"
-  const accent = most((parts) => Math.max(...parts) - Math.min(...parts))
-  const ink = most((parts) => -Math.max(...parts))
+  const most = (measure: (color: string) => number) =>
+    colors.toSorted((one, other) => measure(other) - measure(one))[0] ?? "#000000"
   const font = /font-family="([^"]+)"/.exec(template)?.[1] ?? "Arial"
   return drawn
-    .replaceAll("#E0592A", accent)
-    .replaceAll("#12263A", ink)
+    .replaceAll(accent, most(vividness))
+    .replaceAll(
+      ink,
+      most((color) => -Math.max(...channelsOf(color))),
+    )
     .replaceAll(/font-family="[^"]*"/g, `font-family="${font}"`)
 }

@@ -2,6 +2,7 @@
 import type { Element } from "@xmldom/xmldom"
 import { parseSvg, svgText, withDescendants } from "../runtime/svg/SvgDocument.ts"
 import { accent, calm, drawChart, ink, soft } from "./presentationPages.ts"
+import { vividness } from "./svgParts.ts"
 
 interface Canvas {
   readonly width: number
@@ -137,10 +138,5 @@ const chart = ({ y, size, look }: Line, forms: readonly Element[], { width, heig
 
 const liveliest = (forms: readonly Element[]): string | undefined => {
   const colours = forms.map((form) => form.getAttribute("fill") ?? "").filter((fill) => /^#[\dA-F]{6}$/i.test(fill))
-  return colours.toSorted((one, other) => liveliness(other) - liveliness(one))[0]
-}
-
-const liveliness = (colour: string): number => {
-  const channels = [1, 3, 5].map((start) => Number.parseInt(colour.slice(start, start + 2), 16))
-  return Math.max(...channels) - Math.min(...channels)
+  return colours.toSorted((one, other) => vividness(other) - vividness(one))[0]
 }

@@ -1,5 +1,6 @@
 /** Plain slides as a good model would draw them: real titles, lists and charts that people can go on working with. */
 import { type Figure, figuresOf } from "./briefPages.ts"
+import { dataOf, escaped } from "./svgParts.ts"
 
 export interface Page {
   readonly pageNumber: number
@@ -16,9 +17,6 @@ export const soft = "#52667A"
 export const accent = "#E0592A"
 export const calm = "#9DB2C6"
 const paper = "#F4F6F8"
-
-const escaped = (text: string) =>
-  text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`).replace(/\p{Cc}+/gu, " ")
 
 const widthOf = (text: string) =>
   [...text].reduce(
@@ -140,11 +138,8 @@ const bar = ({ name, value }: Figure, index: number, figures: readonly Figure[],
 /** The inside of a chart: its data, and how it looks without a program that draws charts. */
 export const drawChart = (figures: readonly Figure[], name: string, box: Box): string => {
   const series = [{ name, values: figures.map(({ value }) => value) }]
-  const data = { type: "column", categories: figures.map((figure) => figure.name), series }
-  return (
-    `<metadata type="application/json">${escaped(JSON.stringify(data))}</metadata>` +
-    figures.map((...figure) => bar(...figure, box)).join("")
-  )
+  const data = dataOf({ type: "column", categories: figures.map((figure) => figure.name), series })
+  return data + figures.map((...figure) => bar(...figure, box)).join("")
 }
 
 const chart = (figures: readonly Figure[], name: string, width: number) => {
