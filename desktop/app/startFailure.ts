@@ -27,6 +27,10 @@ const texts = {
     inTheWay: "There is a file where Vantelo needs a folder: {{place}}. Move it elsewhere, then start Vantelo again.",
     noScreen: "There is no screen to show its window on. Start Vantelo from a desktop session.",
     other: "{{reason}}\n\nStart Vantelo again. If that doesn't help, the logs in {{place}} say more.",
+    missingEngine: "No deck can be generated yet",
+    closed: "Vantelo had to close",
+    lostWindows:
+      "The browser that shows its windows has ended. Start Vantelo again. If that doesn't help, the logs in {{place}} say more.",
   },
   zh: {
     title: "Vantelo 无法启动",
@@ -35,23 +39,13 @@ const texts = {
     inTheWay: "Vantelo 需要文件夹的位置上有一个文件：{{place}}。请将它移到别处，然后重新启动 Vantelo。",
     noScreen: "没有可以显示窗口的屏幕。请在桌面会话中启动 Vantelo。",
     other: "{{reason}}\n\n请重新启动 Vantelo。如果仍然无法启动，{{place}} 中的日志有更多信息。",
+    missingEngine: "暂时无法生成演示文稿",
+    closed: "Vantelo 已关闭",
+    lostWindows: "显示窗口的浏览器意外退出了。请重新启动 Vantelo。如果问题仍然存在，{{place}} 中的日志有更多信息。",
   },
 } as const
 
 type Cause = (typeof causes)[number]["cause"] | "other"
-
-const missingEngine = { en: "No deck can be generated yet", zh: "暂时无法生成演示文稿" } as const
-
-const lostWindows = {
-  en: {
-    title: "Vantelo had to close",
-    text: "The browser that shows its windows has ended. Start Vantelo again. If that doesn't help, the logs in {{place}} say more.",
-  },
-  zh: {
-    title: "Vantelo 已关闭",
-    text: "显示窗口的浏览器意外退出了。请重新启动 Vantelo。如果问题仍然存在，{{place}} 中的日志有更多信息。",
-  },
-} as const
 
 interface Failure {
   readonly message?: string
@@ -79,12 +73,11 @@ export const explainStartFailure = (
   language: keyof typeof texts = userLanguage(),
   folder = userDataFolder(),
 ): Alert => {
-  const { title, ...sentences } = texts[language]
   const { cause, failure } = findCause(error)
   const path = failure.dest ?? failure.path ?? folder
   const place = cause === "inTheWay" ? nearestThere(path) : path
   const parameters = { place, reason: failure.message?.trim() }
-  return { title, text: formatDesktopNativeMessage(sentences[cause], parameters) }
+  return { title: texts[language].title, text: formatDesktopNativeMessage(texts[language][cause], parameters) }
 }
 
 export const tellStartFailure = (error: unknown): Promise<void> => tell(explainStartFailure(error))
@@ -94,13 +87,13 @@ export const tellMissingEngine = async (error: unknown): Promise<void> => {
   if (findCause(error).cause === "other") return
   const language = userLanguage()
   const { text } = explainStartFailure(error, language, engineFolders(process.env).data)
-  const message = missingEngine[language]
+  const message = texts[language].missingEngine
   await application().host.dialogs.message(undefined, { type: "error", message, detail: text, buttons: ["OK"] })
 }
 
 export const tellLostWindows = (): Promise<void> => {
-  const { title, text } = lostWindows[userLanguage()]
-  return tell({ title, text: formatDesktopNativeMessage(text, { place: userDataFolder() }) })
+  const { closed, lostWindows } = texts[userLanguage()]
+  return tell({ title: closed, text: formatDesktopNativeMessage(lostWindows, { place: userDataFolder() }) })
 }
 
 /** Whoever starts the application by a click sees no terminal. */

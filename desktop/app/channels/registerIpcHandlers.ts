@@ -1,5 +1,4 @@
 import type { ServerReadyData } from "@vantelo/contracts/sidecarConnection"
-import { application } from "../../shell/application.ts"
 import { checkAppExists, resolveAppPath } from "../../shell/applications/externalApplications.ts"
 import { isOldLayoutEligible } from "../../shell/firstLaunch/oldLayout.ts"
 import { finishFirstLaunchOnboarding, isFirstLaunchOnboardingPending } from "../../shell/firstLaunch/onboarding.ts"
@@ -12,7 +11,6 @@ import { DIAGNOSTIC_EVENTS_ENABLED_KEY } from "../../shell/settings/settingsKeys
 import { parseDesktopNativeBundle } from "../../shell/texts/DesktopNativeBundle.ts"
 import { setNativeTranslations } from "../../shell/texts/nativeT.ts"
 import type { UpdaterController } from "../../shell/updater/createUpdaterController.ts"
-import { createUpdaterSubscriptions } from "../../shell/updater/createUpdaterSubscriptions.ts"
 import { relaunchApplication, sensitiveValues } from "../../shell/windows/recoveryHandlers.ts"
 import { registerWindowChannels } from "../../shell/windows/registerWindowChannels.ts"
 import { handle, listen } from "../../shell/windows/trustedChannels.ts"
@@ -23,6 +21,7 @@ import type { PickedFileAuthorizations } from "../pickedFiles/createPickedFileAu
 import { pickDestination, pickFiles, pickFolders, type PickerOptions } from "../pickedFiles/pickFiles.ts"
 import { isTelemetryEnabled, telemetry } from "../telemetry.ts"
 import { openPath, readClipboardImage, revealPath } from "./openings.ts"
+import { registerSubscription } from "./registerSubscription.ts"
 
 export interface DesktopServices {
   readonly engine: {
@@ -154,19 +153,9 @@ const exportLogs = async (): Promise<string> => {
 }
 
 const registerUpdater = (updater: UpdaterController) => {
-  const subscriptions = createUpdaterSubscriptions()
-  handle("updater-subscribe", (window) => {
-    const { id } = window
-    subscriptions.set(
-      id,
-      updater.subscribe((state) => window.send("updater-state", state)),
-    )
-    window.once("closed", () => subscriptions.delete(id))
-  })
-  handle("updater-unsubscribe", ({ id }) => subscriptions.delete(id))
+  registerSubscription("updater", "updater-state", updater.subscribe)
   handle("updater-check", updater.check)
   handle("updater-install", updater.install)
-  application().host.app.on("will-quit", subscriptions.clear)
 }
 
 const registerMenu = (menu: MenuDependencies) => {

@@ -1,9 +1,8 @@
-import { application } from "../../shell/application.ts"
 import { nativeT } from "../../shell/texts/nativeT.ts"
-import { createUpdaterSubscriptions } from "../../shell/updater/createUpdaterSubscriptions.ts"
 import { handle } from "../../shell/windows/trustedChannels.ts"
 import type { WslServersController } from "../../shell/wsl/createWslServersController.ts"
 import { initialState, type WslState } from "../../shell/wsl/WslState.ts"
+import { registerSubscription } from "./registerSubscription.ts"
 
 type Action = (controller: WslServersController, value: unknown) => unknown
 
@@ -29,21 +28,11 @@ export const registerWslIpcHandlers = (controller: WslServersController | undefi
     registerUnavailableWslIpcHandlers()
     return
   }
-  const subscriptions = createUpdaterSubscriptions()
-  handle(channel("subscribe"), (window) => {
-    const { id } = window
-    subscriptions.set(
-      id,
-      controller.subscribe((event) => window.send(channel("event"), event)),
-    )
-    window.once("closed", () => subscriptions.delete(id))
-  })
-  handle(channel("unsubscribe"), ({ id }) => subscriptions.delete(id))
+  registerSubscription("wsl-servers", channel("event"), controller.subscribe)
   handle(channel("get-state"), controller.getState)
   for (const [name, act] of Object.entries(actions)) {
     handle(channel(name), (_window, value) => act(controller, value))
   }
-  application().host.app.on("will-quit", subscriptions.clear)
 }
 
 const registerUnavailableWslIpcHandlers = () => {

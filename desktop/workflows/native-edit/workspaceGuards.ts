@@ -1,16 +1,14 @@
-import { lstat, realpath, stat } from "node:fs/promises"
-import { dirname, extname, join } from "node:path"
-import { isInside, requireAbsolute, samePath } from "../../files/paths.ts"
+import { lstat, realpath } from "node:fs/promises"
+import { basename, dirname, extname, join } from "node:path"
+import { canonicalProjectFolder, isInside, samePath } from "../../files/paths.ts"
 import { WORKSPACE_NAME, workspacePaths } from "./workspacePaths.ts"
 
 /** The files and folders of a round trip. Each function gives a path to hand over, or refuses it: no link leads anywhere. */
 
 const SOURCE_PATH = /^sources\/originals\/(?!\.{1,2}$)[^/\\\0]+\.pptx$/i
 
-const inFolder = (folder: string, path: string) => join(folder, ...path.split("/"))
-
 export const requireProjectDirectory = async (root: string, relativePath: string): Promise<string> => {
-  const path = inFolder(root, relativePath)
+  const path = join(root, relativePath)
   // Unlike `stat`, this takes no link for a folder.
   if (!(await lstat(path)).isDirectory()) throw new Error("Native edit Project directory is invalid")
   const folder = await realpath(path)
@@ -30,12 +28,10 @@ export const requireDirectFile = async (parent: string, name: string, extension:
 
 /** The project's folder and its deck. */
 export const requireInputPaths = async (projectPath: string, sourceRelativePath: string) => {
-  requireAbsolute("Project path", projectPath)
+  const project = await canonicalProjectFolder(projectPath)
   if (!SOURCE_PATH.test(sourceRelativePath)) throw new Error("Native design source must be a Project PPTX")
-  const project = await realpath(projectPath)
-  if (!(await stat(project)).isDirectory()) throw new Error("Project path must be a directory")
   const originals = await requireProjectDirectory(project, "sources/originals")
-  const path = inFolder(project, sourceRelativePath)
+  const path = join(project, sourceRelativePath)
   const isRealFile = (await lstat(path)).isFile()
   const source = await realpath(path)
   if (!isRealFile || !samePath(dirname(source), originals)) {
@@ -47,8 +43,7 @@ export const requireInputPaths = async (projectPath: string, sourceRelativePath:
 /** Fails unless everything is there that a conversion leaves. */
 export const requirePreparedWorkspace = async (workspace: string): Promise<void> => {
   if (!(await lstat(workspace)).isDirectory()) throw new Error("Native edit workspace is invalid")
-  const file = (path: string) =>
-    requireDirectFile(inFolder(workspace, dirname(path)), path.split("/").at(-1) ?? "", extname(path))
+  const file = (path: string) => requireDirectFile(join(workspace, dirname(path)), basename(path), extname(path))
   await Promise.all([
     file(workspacePaths.source),
     file(workspacePaths.structure),
@@ -59,8 +54,7 @@ export const requirePreparedWorkspace = async (workspace: string): Promise<void>
 }
 
 export const requireWorkspace = async (projectPath: string): Promise<string> => {
-  requireAbsolute("Project path", projectPath)
-  const project = await realpath(projectPath)
+  const project = await canonicalProjectFolder(projectPath)
   const path = join(project, WORKSPACE_NAME)
   await requirePreparedWorkspace(path)
   const workspace = await realpath(path)
