@@ -1,26 +1,21 @@
 import { projectEventSchema, type ProjectEvent } from "@vantelo/contracts/project"
 import type { ProductDatabase } from "./ProductDatabase.ts"
+import { recordTable } from "./recordTable.ts"
 
-const insert = `
-  INSERT INTO project_events (id, project_id, session_id, event_type, stage, status, payload_json, created_at)
-  VALUES (?, ?, ?, ?, ?, ?, ?, ?)`
+const eventTable = recordTable("project_events", projectEventSchema, {
+  id: "id",
+  project_id: "projectId",
+  session_id: "sessionId",
+  event_type: "eventType",
+  stage: "stage",
+  status: "status",
+  payload_json: ["payload", "json"],
+  created_at: "createdAt",
+})
 
 /** Adds an entry to a project's history, where nothing is ever changed or removed. */
-export const appendProjectEvent = (database: ProductDatabase, input: ProjectEvent): void => {
-  const event = projectEventSchema.parse(input)
-  database
-    .prepare(insert)
-    .run(
-      event.id,
-      event.projectId,
-      event.sessionId ?? null,
-      event.eventType,
-      event.stage ?? null,
-      event.status ?? null,
-      JSON.stringify(event.payload),
-      event.createdAt,
-    )
-}
+export const appendProjectEvent = (database: ProductDatabase, event: ProjectEvent): void =>
+  eventTable.insert(database, projectEventSchema.parse(event))
 
 /** The history as the services see it. */
 export class SqliteProjectEventRepository {

@@ -1,6 +1,7 @@
 import { projectSnapshotSchema, type ProjectSnapshot } from "@vantelo/contracts/project"
 import type { ProductDatabase } from "./ProductDatabase.ts"
 import { recordTable } from "./recordTable.ts"
+import { saveRow } from "./rows.ts"
 
 const projectTable = recordTable("projects", projectSnapshotSchema, {
   schema_version: "schemaVersion",
@@ -26,22 +27,11 @@ const projectTable = recordTable("projects", projectSnapshotSchema, {
   deleted_at: "deletedAt",
 })
 
-export const PROJECT_COLUMNS = projectTable.columnNames
-
-const upsert = `
-  ${projectTable.insertion}
-  ON CONFLICT(id) DO UPDATE SET
-    ${PROJECT_COLUMNS.filter((name) => name !== "id")
-      .map((name) => `${name} = excluded.${name}`)
-      .join(", ")}`
-
 // Inside a transaction everything is synchronous, so the repository's work is also offered in that form.
 
 /** Creates the project's row or replaces all of it. Whether that is allowed is for the caller to check. */
-export const saveProject = (database: ProductDatabase, snapshot: ProjectSnapshot): void => {
-  const project = projectSnapshotSchema.parse(snapshot)
-  database.prepare(upsert).run(...projectTable.valuesOf(project))
-}
+export const saveProject = (database: ProductDatabase, snapshot: ProjectSnapshot): void =>
+  saveRow(database, "projects", projectTable.rowOf(projectSnapshotSchema.parse(snapshot)))
 
 /** Finds deleted projects too. */
 export const findProject = (database: ProductDatabase, id: string): ProjectSnapshot | undefined => {

@@ -38,6 +38,11 @@ export const recordTable = <Item extends object>(table: string, schema: Schema<I
     /** The statement that inserts `valuesOf` a record. */
     insertion,
     valuesOf,
+    /** The record as `saveRow` takes it. */
+    rowOf: (item: Item): Row => {
+      const values = valuesOf(item)
+      return Object.fromEntries(columnNames.map((name, index) => [name, values[index] ?? null]))
+    },
     insert: (database: ProductDatabase, item: Item): void => {
       database.prepare(insertion).run(...valuesOf(item))
     },

@@ -14,8 +14,9 @@ import {
   type WorkflowStepRecord,
   type WorkflowStepStatus,
 } from "@vantelo/contracts/workflowRun"
-import type { ProductDatabase, Row, SqlValue } from "../../storage/ProductDatabase.ts"
+import type { ProductDatabase, Row } from "../../storage/ProductDatabase.ts"
 import { recordTable } from "../../storage/recordTable.ts"
+import { changeRows } from "../../storage/rows.ts"
 import { type Synchronous, transaction } from "../../storage/transaction.ts"
 
 /** The step is no longer this instance's: it has ended, or another one has taken it over. */
@@ -197,7 +198,7 @@ export class SqliteWorkflowPersistence {
   /** For when no other owner can live any more: what the others held can be claimed at once. */
   async endLeasesOfOthers({ owner, now }: Pick<StepLease, "owner" | "now">): Promise<void> {
     const others = "status = 'RUNNING' AND lease_owner <> ?"
-    change(this.#database, "workflow_steps", { lease_expires_at: now }, others, [owner])
+    changeRows(this.#database, "workflow_steps", { lease_expires_at: now }, others, [owner])
   }
 
   async saveProgress({ progress, now, ...step }: StepProgress): Promise<void> {
@@ -230,7 +231,7 @@ export class SqliteWorkflowPersistence {
       const { ordinal } = this.#step({ runId, stepKey })
       const later = "run_id = ? AND ordinal > ? AND status <> 'SUCCEEDED'"
       const cancelled = { status: "CANCELLED", ...released, updated_at: completedAt }
-      change(this.#database, "workflow_steps", cancelled, later, [runId, ordinal])
+      changeRows(this.#database, "workflow_steps", cancelled, later, [runId, ordinal])
       this.#end(runId, "COMPLETED", completedAt)
       return this.#state(runId)
     })
@@ -297,7 +298,7 @@ export class SqliteWorkflowPersistence {
   /** A second request changes nothing. */
   async requestCancel(runId: string, requestedAt: string): Promise<WorkflowRunRecord> {
     const times = { cancel_requested_at: requestedAt, updated_at: requestedAt }
-    change(this.#database, "workflow_runs", times, "id = ? AND cancel_requested_at IS NULL", [runId])
+    changeRows(this.#database, "workflow_runs", times, "id = ? AND cancel_requested_at IS NULL", [runId])
     return this.#run(runId)
   }
 
@@ -306,7 +307,7 @@ export class SqliteWorkflowPersistence {
       if (!this.#run(runId).cancelRequestedAt) throw new Error("Workflow cancellation was not requested")
       const times = { updated_at: completedAt, completed_at: completedAt }
       const cancelled = { status: "CANCELLED", ...released, ...times }
-      change(this.#database, "workflow_steps", cancelled, "run_id = ? AND status <> 'SUCCEEDED'", [runId])
+      changeRows(this.#database, "workflow_steps", cancelled, "run_id = ? AND status <> 'SUCCEEDED'", [runId])
       this.#end(runId, "CANCELLED", completedAt)
       return this.#state(runId)
     })
@@ -338,13 +339,13 @@ export class SqliteWorkflowPersistence {
     this.#changeRun(runId, at, { status, current_step_key: null, resume_step_key: null, completed_at: at })
   }
 
-  #changeStep(runId: string, stepKey: string, values: Changes): void {
-    change(this.#database, "workflow_steps", values, "run_id = ? AND step_key = ?", [runId, stepKey])
+  #changeStep(runId: string, stepKey: string, values: Row): void {
+    changeRows(this.#database, "workflow_steps", values, "run_id = ? AND step_key = ?", [runId, stepKey])
   }
 
   /** Every change but a heartbeat is progress. */
-  #changeRun(runId: string, at: string, values: Changes): void {
-    change(this.#database, "workflow_runs", { ...values, last_progress_at: at, updated_at: at }, "id = ?", [runId])
+  #changeRun(runId: string, at: string, values: Row): void {
+    changeRows(this.#database, "workflow_runs", { ...values, last_progress_at: at, updated_at: at }, "id = ?", [runId])
   }
 
   /** The one that began last, also when the clock was set back since: a run that is over never changes again. */
@@ -384,20 +385,6 @@ export class SqliteWorkflowPersistence {
   #stepRow({ runId, stepKey }: StepReference): Row | undefined {
     return this.#database.prepare("SELECT * FROM workflow_steps WHERE run_id = ? AND step_key = ?").get(runId, stepKey)
   }
-}
-
-type Changes = Readonly<Record<string, SqlValue>>
-
-const change = (
-  database: ProductDatabase,
-  table: string,
-  values: Changes,
-  condition: string,
-  parameters: readonly SqlValue[],
-) => {
-  const assignments = Object.keys(values).map((column) => `${column} = ?`)
-  const statement = `UPDATE ${table} SET ${assignments.join(", ")} WHERE ${condition}`
-  database.prepare(statement).run(...Object.values(values), ...parameters)
 }
 
 const inHand = (stepKey: string) => ({ current_step_key: stepKey, resume_step_key: stepKey })

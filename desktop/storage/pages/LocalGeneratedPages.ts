@@ -9,7 +9,9 @@ import { prepareReplacement } from "../../files/replaceFile.ts"
 import { dualWrite, dualWriteRules } from "../dualWrite.ts"
 import { pageFile, pageKeyOf } from "../pageFiles.ts"
 import type { ProductDatabase, Row } from "../ProductDatabase.ts"
+import { saveRow } from "../rows.ts"
 import { parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"
+import { slideTable } from "./slideTable.ts"
 
 export interface GeneratedPage {
   readonly pageNumber: number
@@ -112,27 +114,10 @@ export class LocalGeneratedPages {
     })
   }
 
-  #saveRow({
-    id,
-    projectId,
-    pageKey,
-    pageIndex,
-    pageType,
-    status,
-    svgSourcePath,
-    createdAt,
-    updatedAt,
-  }: GeneratedSlide) {
-    this.#database
-      .prepare(
-        `INSERT INTO slides (id, project_id, page_key, page_index, page_type, status, svg_source_path, is_locked,
-           has_unsaved_changes, quality_status, created_at, updated_at)
-         VALUES (?, ?, ?, ?, ?, ?, ?, 0, 0, NULL, ?, ?)
-         ON CONFLICT(id) DO UPDATE SET page_key = excluded.page_key, page_type = excluded.page_type,
-           status = excluded.status, svg_source_path = excluded.svg_source_path, has_unsaved_changes = 0,
-           quality_status = NULL, updated_at = excluded.updated_at`,
-      )
-      .run(id, projectId, pageKey, pageIndex, pageType, status, svgSourcePath, createdAt, updatedAt)
+  #saveRow(slide: GeneratedSlide) {
+    const known = this.#database.prepare("SELECT is_locked FROM slides WHERE id = ?").get(slide.id)
+    const state = { is_locked: known?.["is_locked"] ?? 0, has_unsaved_changes: 0, quality_status: null }
+    saveRow(this.#database, "slides", { ...slideTable.rowOf(slide), ...state })
   }
 
   #savePictures({ id: slideId, projectId, updatedAt }: GeneratedSlide, names: readonly string[]) {

@@ -6,6 +6,7 @@ import type { ProductDatabase } from "../ProductDatabase.ts"
 import { isSameProject, requireProjectId } from "../projectIdentity.ts"
 import { hasOwnEvents, parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"
 import { recordTable } from "../recordTable.ts"
+import { changeRows } from "../rows.ts"
 import { requireRelations, type Relations } from "../requireRelations.ts"
 
 export interface SourceImport extends ProjectStateChange {
@@ -164,22 +165,13 @@ const disableSource = (database: ProductDatabase, source: ProjectSourceRecord, c
 }
 
 const updateAnalysis = (database: ProductDatabase, previous: ProjectSourceRecord, source: ProjectSourceRecord) => {
-  const { status, summary = null, conversionPath = null, failureCode = null, updatedAt } = source
-  const { changes } = database
-    .prepare(
-      `UPDATE sources SET status = ?, summary = ?, conversion_path = ?, failure_code = ?, updated_at = ?
-       WHERE id = ? AND project_id = ? AND status = ? AND updated_at = ?`,
-    )
-    .run(
-      status,
-      summary,
-      conversionPath,
-      failureCode,
-      updatedAt,
-      source.id,
-      source.projectId,
-      previous.status,
-      previous.updatedAt,
-    )
+  const { id, projectId, status, summary = null, conversionPath = null, failureCode = null, updatedAt } = source
+  const changes = changeRows(
+    database,
+    "sources",
+    { status, summary, conversion_path: conversionPath, failure_code: failureCode, updated_at: updatedAt },
+    "id = ? AND project_id = ? AND status = ? AND updated_at = ?",
+    [id, projectId, previous.status, previous.updatedAt],
+  )
   if (changes !== 1) throw new Error("Source changed during analysis")
 }

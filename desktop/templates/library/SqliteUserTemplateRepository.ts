@@ -1,6 +1,7 @@
 import { type UserTemplateAsset, userTemplateAssetSchema } from "@vantelo/contracts/templateAsset"
 import { type UserTemplateDraft, userTemplateDraftSchema } from "@vantelo/contracts/userTemplateDraft"
 import type { ProductDatabase, Row } from "../../storage/ProductDatabase.ts"
+import { saveRow } from "../../storage/rows.ts"
 import { transaction } from "../../storage/transaction.ts"
 
 /** Records in their order. One that can't be read any more hides no other one. */
@@ -8,22 +9,6 @@ export interface Listing<Item> {
   readonly items: readonly Item[]
   readonly unreadable: number
 }
-
-const templateUpsert = `
-  INSERT INTO user_templates
-    (id, name, kind, status, content_digest, runtime_version, template_json, created_at, updated_at)
-  VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
-  ON CONFLICT(id) DO UPDATE SET
-    name = excluded.name, kind = excluded.kind, status = excluded.status, content_digest = excluded.content_digest,
-    runtime_version = excluded.runtime_version, template_json = excluded.template_json,
-    created_at = excluded.created_at, updated_at = excluded.updated_at`
-
-const draftUpsert = `
-  INSERT INTO user_template_drafts (id, template_id, operation, status, draft_json, created_at, updated_at)
-  VALUES (?, ?, ?, ?, ?, ?, ?)
-  ON CONFLICT(id) DO UPDATE SET
-    template_id = excluded.template_id, operation = excluded.operation, status = excluded.status,
-    draft_json = excluded.draft_json, created_at = excluded.created_at, updated_at = excluded.updated_at`
 
 /** The records of the user's own templates, and of the drafts that become them. */
 export class SqliteUserTemplateRepository {
@@ -55,8 +40,9 @@ export class SqliteUserTemplateRepository {
   async saveDraft(input: UserTemplateDraft): Promise<void> {
     const draft = userTemplateDraftSchema.parse(input)
     const { id, templateId = null, operation, status, createdAt, updatedAt } = draft
-    const values = [id, templateId, operation, status, JSON.stringify(draft), createdAt, updatedAt]
-    this.#database.prepare(draftUpsert).run(...values)
+    const times = { created_at: createdAt, updated_at: updatedAt }
+    const row = { id, template_id: templateId, operation, status, draft_json: JSON.stringify(draft), ...times }
+    saveRow(this.#database, "user_template_drafts", row)
   }
 
   async findDraftById(id: string): Promise<UserTemplateDraft | undefined> {
@@ -92,8 +78,10 @@ export class SqliteUserTemplateRepository {
   #saveTemplate(input: UserTemplateAsset): void {
     const template = userTemplateAssetSchema.parse(input)
     const { id, name, kind, status, contentDigest, runtimeVersion, createdAt, updatedAt } = template
-    const values = [id, name, kind, status, contentDigest, runtimeVersion, JSON.stringify(template)]
-    this.#database.prepare(templateUpsert).run(...values, createdAt, updatedAt)
+    saveRow(this.#database, "user_templates", {
+      ...{ id, name, kind, status, content_digest: contentDigest, runtime_version: runtimeVersion },
+      ...{ template_json: JSON.stringify(template), created_at: createdAt, updated_at: updatedAt },
+    })
   }
 
   #deleteDraft(id: string): void {
