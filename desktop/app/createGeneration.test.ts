@@ -38,7 +38,7 @@ it.each([
       return engine.connection
     },
     currentModel: () => undefined,
-    currentModelRoom: () => undefined,
+    modelRoom: () => undefined,
     agentThinking: { onSessionBound() {}, onSessionPrompted() {}, onSessionReleased() {}, onEvent() {} },
     resumeCalibration: () => Promise.reject(new Error("Nobody resumes it")),
     onWorkflowEvent,

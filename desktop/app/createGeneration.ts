@@ -41,7 +41,7 @@ export interface GenerationOptions {
   /** The one that the engine has at that moment. */
   readonly currentModel: () => ModelReference | undefined
   /** How many tokens it can read at once, where that is known. */
-  readonly currentModelRoom: () => number | undefined
+  readonly modelRoom: () => number | undefined
   readonly agentThinking: AgentSessionObserver
   /** Copies a project's templates to where its pages find them. Missing where there is no skill pack. */
   readonly installTemplateWorkspace?: ((project: ProjectSnapshot) => Promise<unknown>) | undefined
@@ -72,7 +72,7 @@ export const createGeneration = (database: ProductDatabase, options: GenerationO
       loadDeckBrief: createDeckBriefs({
         confirmations,
         sources: new LocalStandardSourcePersistence(database),
-        modelRoom: options.currentModelRoom,
+        modelRoom: options.modelRoom,
       }),
       loadTemplateContext: loadInstalledTemplateGenerationContext,
       loadMaterialImageContext: ({ projectPath }) => loadMaterialImageGenerationContext(projectPath),

@@ -2,14 +2,10 @@ import { randomBytes, randomUUID } from "node:crypto"
 import { existsSync } from "node:fs"
 import { join } from "node:path"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
-import type { AgentSessionPort } from "../lifecycle/agent/createAgentSessionPort.ts"
-import type { ProjectWork } from "../lifecycle/workflow/ProjectWork.ts"
 import { releaseConfirmationServer } from "../runtime/confirmation/releaseConfirmationServer.ts"
 import { FixedDocumentSourceParser } from "../runtime/documents/FixedDocumentSourceParser.ts"
 import type { PresentationRuntime } from "../runtime/installation/PresentationRuntime.ts"
 import { LocalStandardConfirmationPersistence } from "../storage/confirmations/LocalStandardConfirmationPersistence.ts"
-import { LocalProjectFileStore } from "../storage/LocalProjectFileStore.ts"
-import { LocalProjectRecoveryPersistence } from "../storage/LocalProjectRecoveryPersistence.ts"
 import { LocalStandardOutlinePersistence } from "../storage/outlines/LocalStandardOutlinePersistence.ts"
 import type { ProductDatabase } from "../storage/ProductDatabase.ts"
 import { LocalStandardSourcePersistence } from "../storage/sources/LocalStandardSourcePersistence.ts"
@@ -26,20 +22,12 @@ import { createTemplateCandidates } from "../workflows/standard/StandardUserTemp
 import { StandardSourceService } from "../workflows/standard/StandardSourceService.ts"
 import { StandardWorkspaceService } from "../workflows/standard/StandardWorkspaceService.ts"
 import { createDazUrezidAdapter, resolveDazUrezidSkillRoot } from "./createDazUrezidAdapter.ts"
-
-export interface StandardWorkflowSurroundings {
-  readonly userData: string
-  readonly runtime: PresentationRuntime | undefined
-  readonly sessions: AgentSessionPort
-  readonly work: ProjectWork
-  /** How many tokens the model can read at once, where that is known. */
-  readonly modelRoom: () => number | undefined
-}
+import type { Surroundings } from "./Surroundings.ts"
 
 /** Joins what leads from documents to a confirmed outline. What comes after it is the generation's. */
 export const createStandardWorkflow = (
   database: ProductDatabase,
-  { userData, runtime, sessions, work, modelRoom }: StandardWorkflowSurroundings,
+  { userData, runtime, files, recovery, sessions, work, modelRoom }: Omit<Surroundings, "workflows" | "owner">,
 ) => {
   const id = randomUUID
   const sources = new LocalStandardSourcePersistence(database)
@@ -53,18 +41,12 @@ export const createStandardWorkflow = (
       runtime: adapter,
       persistence: new LocalStandardConfirmationPersistence(database),
       outline,
-      outlineTurns: new OutlineTurns({
-        sessions,
-        recovery: new LocalProjectRecoveryPersistence(database),
-        outline,
-        loadDocuments,
-      }),
+      outlineTurns: new OutlineTurns({ sessions, recovery, outline, loadDocuments }),
       artifacts: new LocalStandardConfirmationArtifacts(),
       work,
       challenge: () => randomBytes(32).toString("base64url"),
       id,
     })
-  const files = new LocalProjectFileStore(join(userData, "projects"))
   return {
     services: {
       workspace: new StandardWorkspaceService({

@@ -83,7 +83,7 @@ const createRuntime = (
     presentationRuntime: diagnostics.presentationRuntime,
     resolveAgentServer: engine.connection,
     currentModel,
-    currentModelRoom,
+    modelRoom: currentModelRoom,
     agentThinking: observer,
     onStateError: (error) => logger.warn("Vantelo workspace state reset", { error }),
     onWorkflowEvent(warning) {

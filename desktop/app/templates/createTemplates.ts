@@ -1,8 +1,5 @@
 import { randomUUID } from "node:crypto"
 import { join } from "node:path"
-import type { MovableSessions } from "../../lifecycle/agent/createAgentSessionPort.ts"
-import type { ProjectWork } from "../../lifecycle/workflow/ProjectWork.ts"
-import type { PresentationRuntime } from "../../runtime/installation/PresentationRuntime.ts"
 import type { ProductDatabase } from "../../storage/ProductDatabase.ts"
 import { SystemTemplateCatalog } from "../../templates/catalog/SystemTemplateCatalog.ts"
 import { UserTemplateCatalog } from "../../templates/catalog/UserTemplateCatalog.ts"
@@ -18,13 +15,10 @@ import {
   resolveDazUrezidSkillRoot,
 } from "../createDazUrezidAdapter.ts"
 import type { TemplateLookup } from "../projects/resolveTemplate.ts"
+import type { Surroundings } from "../Surroundings.ts"
 import { VanteloDesktopUserTemplateService } from "./VanteloDesktopUserTemplateService.ts"
 
-export interface TemplatesOptions {
-  readonly userData: string
-  readonly runtime: PresentationRuntime | undefined
-  readonly sessions: MovableSessions
-  readonly work: ProjectWork
+export interface TemplatesOptions extends Pick<Surroundings, "userData" | "runtime" | "sessions" | "work"> {
   readonly report: (event: object) => void
 }
 

@@ -140,7 +140,7 @@ export class QuickGenerationWorkflowService {
     await workflowRuns.settle(project).catch(() => {})
     const { activity, workflow, startable } = await this.#visibleStateOf(project)
     const active = isGoingOn(activity)
-    const hasTools = startable && (await this.#tools.areExpected(project))
+    const hasTools = startable && (await this.canDraw(project))
     return {
       projectId: project.id,
       projectRevision: project.statusRevision,
@@ -154,6 +154,11 @@ export class QuickGenerationWorkflowService {
         stop: capability(active, "PROJECT_STATE_UNAVAILABLE"),
       },
     }
+  }
+
+  /** Whether the agent has what it draws with, as far as is known after a moment. */
+  canDraw(project: ProjectSnapshot): Promise<boolean> {
+    return this.#tools.areExpected(project)
   }
 
   async start(input: StartQuickGenerationRequest): Promise<QuickGenerationWorkspace> {

@@ -7,6 +7,7 @@ import {
 import { beautifyWarningKey } from "@vantelo/contracts/beautifyWarningKey"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { QuickGenerationWorkspace } from "@vantelo/contracts/quickGeneration"
+import type { QuickGenerationWorkflowService } from "../../lifecycle/generation/QuickGenerationWorkflowService.ts"
 import { type ProjectFinder, requireActiveProject } from "../../lifecycle/project/requireActiveProject.ts"
 import type { LocalBeautifyArtifactStore } from "../../storage/documents/LocalBeautifyArtifactStore.ts"
 import type { LocalStandardSourcePersistence } from "../../storage/sources/LocalStandardSourcePersistence.ts"
@@ -17,7 +18,7 @@ export interface WorkspaceServiceOptions {
   readonly projects: ProjectFinder
   readonly sources: Pick<LocalStandardSourcePersistence, "list">
   readonly artifacts: Pick<LocalBeautifyArtifactStore, "loadLock" | "loadPlan" | "loadValidation">
-  readonly generation: { readonly load: (projectId: string) => Promise<QuickGenerationWorkspace> }
+  readonly generation: Pick<QuickGenerationWorkflowService, "load">
   /** Whether the agent can draw in this project. */
   readonly generationAvailable: (project: ProjectSnapshot) => Promise<boolean>
 }

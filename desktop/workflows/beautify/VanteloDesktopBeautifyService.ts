@@ -1,4 +1,5 @@
 import type { BeautifyPlan, BeautifyWorkspace } from "@vantelo/contracts/beautify"
+import type { QuickGenerationWorkflowService } from "../../lifecycle/generation/QuickGenerationWorkflowService.ts"
 import type { SeenProject } from "../../lifecycle/project/requireSeenProject.ts"
 import { DazUrezidAdapterError } from "../../runtime/DazUrezidAdapterError.ts"
 import type { BeautifyAnalysisService } from "./BeautifyAnalysisService.ts"
@@ -12,10 +13,7 @@ export interface BeautifyParts {
   /** Missing without the presentation runtime. */
   readonly analysis?: Pick<BeautifyAnalysisService, "start"> | undefined
   readonly confirmation: Pick<BeautifyConfirmationService, "prepare" | "revise" | "confirm">
-  readonly generation: {
-    readonly startBeautify: (seen: SeenProject) => Promise<unknown>
-    readonly stop: (projectId: string) => Promise<unknown>
-  }
+  readonly generation: Pick<QuickGenerationWorkflowService, "startBeautify" | "stop">
 }
 
 /** What the page of a beautify project can ask for. Each answer is the project as it is then. */

@@ -129,9 +129,9 @@ it("a project whose application dies while its deck is read, planned or confirme
   expect(first.project().status).toBe("ANALYZING")
 
   const second = first.next()
-  await second.analysis.recoverInterrupted([second.project()])
+  await second.recover([second.project()])
   expect(available(await second.service.loadBeautify(second.id))).toEqual(["analyze"])
-  await second.analysis.start(second.seen())
+  await second.service.analyzeBeautify(second.seen())
 
   const third = first.next()
   await accept(third)
