@@ -1,7 +1,6 @@
 import { calibrationProposalEditRequestSchema } from "@vantelo/contracts/calibrationCommands"
 import type { StoredProposal } from "@vantelo/desktop/calibration/stores/CalibrationProposal"
 import { inTurn } from "@vantelo/desktop/lifecycle/project/inTurn"
-import type { AiSlideEditResult } from "@vantelo/desktop/lifecycle/tools/toolResults"
 import { boundProject } from "../boundProject.ts"
 import { type PluginOptions, pluginServices } from "../PluginServices.ts"
 import { answer, defineTool } from "../Tool.ts"
@@ -20,10 +19,7 @@ export const applyAiSlideEditTool = (options: PluginOptions) =>
       }),
   })
 
-const resultOf = (
-  { id: proposalId, projectId, risk, status, summary = "" }: StoredProposal,
-  slideId: string,
-): AiSlideEditResult => ({
+const resultOf = ({ id: proposalId, projectId, risk, status, summary = "" }: StoredProposal, slideId: string) => ({
   ...{ projectId, slideId, proposalId, risk, summary },
   // This slide is done, whatever has become of others.
   status: status === "READY" || status === "ACCEPTED" ? status : "PARTIAL",

@@ -2,7 +2,6 @@ import type { ExportVersion } from "@vantelo/contracts/export"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { inTurn } from "@vantelo/desktop/lifecycle/project/inTurn"
 import { NOT_YET, VANTELO_RUN_QUALITY_CHECK_TOOL } from "@vantelo/desktop/lifecycle/tools/presentationTools"
-import type { ExportToolResult } from "@vantelo/desktop/lifecycle/tools/toolResults"
 import { LocalExportPersistence } from "@vantelo/desktop/storage/exports/LocalExportPersistence"
 import { SqliteExportHistoryPersistence } from "@vantelo/desktop/storage/exports/SqliteExportHistoryPersistence"
 import * as z from "zod"
@@ -45,7 +44,7 @@ const make = async (services: PluginServices, project: ProjectSnapshot, context:
   return (await services.exports.run(request)).exportVersion
 }
 
-const resultOf = (
-  projectId: string,
-  { id: exportId, version, pageCount, fileSize, warnings }: ExportVersion,
-): ExportToolResult => ({ projectId, projectStatus: "COMPLETED", exportId, version, pageCount, fileSize, warnings })
+const resultOf = (projectId: string, { id: exportId, version, pageCount, fileSize, warnings }: ExportVersion) => {
+  const deck = { exportId, version, pageCount, fileSize, warnings }
+  return { projectId, projectStatus: "COMPLETED", ...deck }
+}

@@ -1,6 +1,5 @@
 import { text, uuidSchema } from "@vantelo/contracts/conventions"
 import { inTurn } from "@vantelo/desktop/lifecycle/project/inTurn"
-import type { QualityRepairResult } from "@vantelo/desktop/lifecycle/tools/toolResults"
 import * as z from "zod"
 import { boundProject } from "../boundProject.ts"
 import { type PluginOptions, pluginServices } from "../PluginServices.ts"
@@ -27,7 +26,6 @@ export const repairQualityIssueTool = (options: PluginOptions) =>
         await savePage(services, page, context)
         const { statusRevision: projectRevision } = boundProject(services, context)
         const place = { slideId: String(slide["id"]), pageIndex, pageKey: String(slide["page_key"]) }
-        const result: QualityRepairResult = { projectId: project.id, projectRevision, ...place }
-        return answer(`Page ${pageIndex} corrected`, result)
+        return answer(`Page ${pageIndex} corrected`, { projectId: project.id, projectRevision, ...place })
       }),
   })

@@ -1,4 +1,3 @@
-import type { RuntimeCapabilitiesResult } from "@vantelo/desktop/lifecycle/tools/toolResults"
 import * as z from "zod"
 import { boundProject } from "../boundProject.ts"
 import { type PluginOptions, pluginServices } from "../PluginServices.ts"
@@ -12,11 +11,6 @@ export const runtimeCapabilitiesTool = (options: PluginOptions) =>
       const services = pluginServices(options)
       const project = boundProject(services, context, projectId)
       const { version, capabilities } = await services.runtime.resolveRuntime(project)
-      const result: RuntimeCapabilitiesResult = {
-        projectId: project.id,
-        runtimeVersion: version,
-        capabilities: [...capabilities],
-      }
-      return answer(`Runtime ${version}`, result)
+      return answer(`Runtime ${version}`, { projectId: project.id, runtimeVersion: version, capabilities })
     },
   })
