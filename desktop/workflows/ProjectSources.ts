@@ -95,7 +95,7 @@ export class ProjectSources {
     const at = this.#now()
     const project = { ...previousProject, updatedAt: at }
     const replacedSources = [withoutUse(source, at)]
-    const events = [sourceEvent(project, "source.removed", { sourceId: source.id })]
+    const events = [workEvent(project, "source.removed", { sourceId: source.id })]
     await this.#options.persistence.saveImports({ previousProject, project, sources: [], replacedSources, events })
     return { projectRevision: project.statusRevision }
   }
@@ -127,7 +127,7 @@ export class ProjectSources {
       updatedAt: at,
     }))
     const imports = sources.map(({ id: sourceId, kind, size }) =>
-      sourceEvent(project, "source.imported", { sourceId, kind, size, ...(role && { role }) }),
+      workEvent(project, "source.imported", { sourceId, kind, size, ...(role && { role }) }),
     )
     await this.#options.persistence.saveImports({
       previousProject,
@@ -162,15 +162,6 @@ const withoutUse = (source: ProjectSourceRecord, updatedAt: string): ProjectSour
   primary: false,
   updatedAt,
 })
-
-const sourceEvent = (
-  project: ProjectSnapshot,
-  eventType: string,
-  payload: Parameters<typeof workEvent>[1]["payload"],
-) => {
-  const { status: stage, updatedAt: createdAt } = project
-  return workEvent(project, { id: randomUUID(), eventType, stage, status: "completed", payload, createdAt })
-}
 
 const requireKinds = (paths: readonly string[], kinds: readonly StandardSourceKind[]) => {
   const strange = paths.find((path) => !kinds.includes(sourceKindFor(path)))

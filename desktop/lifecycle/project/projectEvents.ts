@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto"
 import { projectEventSchema, type ProjectEvent, type ProjectSnapshot } from "@vantelo/contracts/project"
 import type { ProjectSessionBinding } from "./projectSession.ts"
 import type { ProjectStatusChange } from "./projectTransition.ts"
@@ -17,11 +18,16 @@ export const statusEvent = (event: ProjectStatusChange, id: string, sessionId?: 
   })
 }
 
-/** The history's entry for what was done with a project. */
+/** The history's entry for what was done with a project, which led to its present state unless `details` say otherwise. */
 export const workEvent = (
-  { id: projectId, sessionId }: ProjectSnapshot,
-  work: Omit<ProjectEvent, "projectId" | "sessionId">,
-): ProjectEvent => ({ projectId, ...(sessionId && { sessionId }), ...work })
+  { id: projectId, sessionId, status: stage, updatedAt: createdAt }: ProjectSnapshot,
+  eventType: string,
+  payload: ProjectEvent["payload"],
+  details: Partial<Pick<ProjectEvent, "id" | "stage" | "status" | "createdAt">> = {},
+): ProjectEvent => ({
+  ...{ id: randomUUID(), projectId, ...(sessionId && { sessionId }) },
+  ...{ eventType, stage, status: "completed", payload, createdAt, ...details },
+})
 
 export const bindingEvent = (event: ProjectSessionBinding, id: string): ProjectEvent =>
   projectEventSchema.parse({

@@ -178,14 +178,8 @@ export class SourceAnalysisService {
       failureCode: source.failureCode ?? null,
     },
   ): Promise<Progress> {
-    const event = workEvent(project, {
-      id: this.#options.id(),
-      eventType,
-      stage: project.status,
-      status: outcomes[eventType],
-      payload,
-      createdAt: this.#now(),
-    })
+    const details = { id: this.#options.id(), status: outcomes[eventType], createdAt: this.#now() }
+    const event = workEvent(project, eventType, payload, details)
     const change = { previousProject: stored, project, previousSource, source, events: [...events, event] }
     await this.#options.persistence.saveAnalysis(change)
     return { stored: project, project, events: [] }

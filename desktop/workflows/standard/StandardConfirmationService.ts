@@ -256,14 +256,9 @@ export class StandardConfirmationService {
     outcome: "requested" | "confirmed",
     createdAt: string,
   ): ProjectEvent {
-    return workEvent(project, {
-      id: this.#options.id(),
-      eventType: `confirmation.${outcome}`,
-      stage,
-      status: outcome === "requested" ? "pending" : "confirmed",
-      payload: { confirmationId, projectRevision },
-      createdAt,
-    })
+    const status = outcome === "requested" ? "pending" : "confirmed"
+    const details = { id: this.#options.id(), stage, status, createdAt }
+    return workEvent(project, `confirmation.${outcome}`, { confirmationId, projectRevision }, details)
   }
 
   async #requireProject(projectId: string): Promise<ProjectSnapshot> {

@@ -48,11 +48,4 @@ export class StandardOutlineService {
 
 /** The history's entry for an outline, whoever wrote it. */
 export const outlineSaved = (project: ProjectSnapshot, id: string) =>
-  workEvent(project, {
-    id,
-    eventType: "outline.saved",
-    stage: project.status,
-    status: "completed",
-    payload: { projectRevision: project.statusRevision, pageCount: project.pageCount },
-    createdAt: project.updatedAt,
-  })
+  workEvent(project, "outline.saved", { projectRevision: project.statusRevision, pageCount: project.pageCount }, { id })

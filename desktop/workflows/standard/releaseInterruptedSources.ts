@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto"
 import { readdir, rm } from "node:fs/promises"
 import { join } from "node:path"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
@@ -16,14 +15,9 @@ export const releaseInterruptedSources = async (
   const interrupted = (await persistence.list(project.id)).filter(({ status }) => status === "PARSING")
   for (const previousSource of interrupted) {
     const updatedAt = new Date().toISOString()
-    const event = workEvent(project, {
-      id: randomUUID(),
-      eventType: "source.parsing.interrupted",
-      stage: project.status,
-      status: "failed",
-      payload: { sourceId: previousSource.id, kind: previousSource.kind },
-      createdAt: updatedAt,
-    })
+    const document = { sourceId: previousSource.id, kind: previousSource.kind }
+    const outcome = { status: "failed", createdAt: updatedAt }
+    const event = workEvent(project, "source.parsing.interrupted", document, outcome)
     const source = { ...previousSource, status: "IMPORTED", updatedAt } as const
     await persistence.saveAnalysis({ previousProject: project, project, previousSource, source, events: [event] })
   }
