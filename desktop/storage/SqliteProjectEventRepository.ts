@@ -1,4 +1,5 @@
 import { projectEventSchema, type ProjectEvent } from "@vantelo/contracts/project"
+import { DatabaseStore } from "./DatabaseStore.ts"
 import type { ProductDatabase } from "./ProductDatabase.ts"
 import { recordTable } from "./recordTable.ts"
 
@@ -18,14 +19,8 @@ export const appendProjectEvent = (database: ProductDatabase, event: ProjectEven
   eventTable.insert(database, projectEventSchema.parse(event))
 
 /** The history as the services see it. */
-export class SqliteProjectEventRepository {
-  readonly #database: ProductDatabase
-
-  constructor(database: ProductDatabase) {
-    this.#database = database
-  }
-
+export class SqliteProjectEventRepository extends DatabaseStore {
   async append(event: ProjectEvent): Promise<void> {
-    appendProjectEvent(this.#database, event)
+    appendProjectEvent(this.database, event)
   }
 }

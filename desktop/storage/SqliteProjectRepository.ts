@@ -1,4 +1,5 @@
 import { projectSnapshotSchema, type ProjectSnapshot } from "@vantelo/contracts/project"
+import { DatabaseStore } from "./DatabaseStore.ts"
 import type { ProductDatabase } from "./ProductDatabase.ts"
 import { recordTable } from "./recordTable.ts"
 import { saveRow } from "./rows.ts"
@@ -47,22 +48,16 @@ export const listProjects = (database: ProductDatabase): ProjectSnapshot[] =>
     .map(projectTable.fromRow)
 
 /** The projects table as the services see it. */
-export class SqliteProjectRepository {
-  readonly #database: ProductDatabase
-
-  constructor(database: ProductDatabase) {
-    this.#database = database
-  }
-
+export class SqliteProjectRepository extends DatabaseStore {
   async save(snapshot: ProjectSnapshot): Promise<void> {
-    saveProject(this.#database, snapshot)
+    saveProject(this.database, snapshot)
   }
 
   async findById(id: string): Promise<ProjectSnapshot | undefined> {
-    return findProject(this.#database, id)
+    return findProject(this.database, id)
   }
 
   async list(): Promise<ProjectSnapshot[]> {
-    return listProjects(this.#database)
+    return listProjects(this.database)
   }
 }

@@ -14,7 +14,8 @@ import {
   type WorkflowStepRecord,
   type WorkflowStepStatus,
 } from "@vantelo/contracts/workflowRun"
-import type { ProductDatabase, Row } from "../../storage/ProductDatabase.ts"
+import { DatabaseStore } from "../../storage/DatabaseStore.ts"
+import type { Row } from "../../storage/ProductDatabase.ts"
 import { recordTable } from "../../storage/recordTable.ts"
 import { changeRows } from "../../storage/rows.ts"
 import { type Synchronous, transaction } from "../../storage/transaction.ts"
@@ -120,23 +121,17 @@ const released = { lease_owner: null, lease_expires_at: null, heartbeat_at: null
  * Long work, kept as runs of ordered steps, so that it outlives a crash. Whoever executes a step holds a lease on it, which
  * lapses unless it is renewed. All times are UTC with milliseconds: they are compared as text.
  */
-export class SqliteWorkflowPersistence {
-  readonly #database: ProductDatabase
-
-  constructor(database: ProductDatabase) {
-    this.#database = database
-  }
-
+export class SqliteWorkflowPersistence extends DatabaseStore {
   async createRun(input: CreateWorkflowRun): Promise<WorkflowRunRecord> {
     const { steps, createdAt, ...identity } = createWorkflowRunSchema.parse(input)
     const first = steps.reduce((one, other) => (other.ordinal < one.ordinal ? other : one))
     const times = { createdAt, updatedAt: createdAt }
-    return transaction(this.#database, () => {
+    return transaction(this.database, () => {
       const current = { currentStepKey: first.stepKey, resumeStepKey: first.stepKey }
-      runTable.insert(this.#database, { ...identity, status: "READY", ...current, lastProgressAt: createdAt, ...times })
+      runTable.insert(this.database, { ...identity, status: "READY", ...current, lastProgressAt: createdAt, ...times })
       for (const step of steps) {
         const state = { status: "PENDING", attempt: 0, progress: {} } as const
-        stepTable.insert(this.#database, { ...step, runId: identity.id, ...state, ...times })
+        stepTable.insert(this.database, { ...step, runId: identity.id, ...state, ...times })
       }
       return this.#run(identity.id)
     })
@@ -154,7 +149,7 @@ export class SqliteWorkflowPersistence {
 
   /** Every run that isn't over, the one that has waited longest first. */
   async reconcile(_now: string): Promise<WorkflowRunWithSteps[]> {
-    const rows = this.#database.prepare(
+    const rows = this.database.prepare(
       `SELECT id FROM workflow_runs WHERE status NOT IN (${terminal}) ORDER BY updated_at, id`,
     )
     return rows.all().flatMap(({ id }) => this.#readable(String(id)))
@@ -162,13 +157,13 @@ export class SqliteWorkflowPersistence {
 
   /** Those with a run that nobody has to touch. */
   async projectsGoingOn(): Promise<ReadonlySet<string>> {
-    const rows = this.#database.prepare(`SELECT project_id AS id FROM workflow_runs WHERE status IN (${goingOn})`)
+    const rows = this.database.prepare(`SELECT project_id AS id FROM workflow_runs WHERE status IN (${goingOn})`)
     return new Set(rows.all().map(({ id }) => String(id)))
   }
 
   /** Nothing if there is no such step, or none that may be claimed. */
   async claimStep({ runId, stepKey, owner, now, leaseExpiresAt }: StepLease): Promise<WorkflowStepRecord | undefined> {
-    return transaction(this.#database, () => {
+    return transaction(this.database, () => {
       const row = this.#stepRow({ runId, stepKey })
       if (!row || !isClaimable(row, owner, now)) return undefined
       const isHeld = row["status"] === "RUNNING" && row["lease_owner"] === owner
@@ -198,7 +193,7 @@ export class SqliteWorkflowPersistence {
   /** For when no other owner can live any more: what the others held can be claimed at once. */
   async endLeasesOfOthers({ owner, now }: Pick<StepLease, "owner" | "now">): Promise<void> {
     const others = "status = 'RUNNING' AND lease_owner <> ?"
-    changeRows(this.#database, "workflow_steps", { lease_expires_at: now }, others, [owner])
+    changeRows(this.database, "workflow_steps", { lease_expires_at: now }, others, [owner])
   }
 
   async saveProgress({ progress, now, ...step }: StepProgress): Promise<void> {
@@ -212,7 +207,7 @@ export class SqliteWorkflowPersistence {
     const { runId, completedAt } = completion
     return this.#withOwned(completion, () => {
       this.#succeed(completion)
-      const next = this.#database
+      const next = this.database
         .prepare(
           "SELECT step_key FROM workflow_steps WHERE run_id = ? AND status <> 'SUCCEEDED' ORDER BY ordinal LIMIT 1",
         )
@@ -231,7 +226,7 @@ export class SqliteWorkflowPersistence {
       const { ordinal } = this.#step({ runId, stepKey })
       const later = "run_id = ? AND ordinal > ? AND status <> 'SUCCEEDED'"
       const cancelled = { status: "CANCELLED", ...released, updated_at: completedAt }
-      changeRows(this.#database, "workflow_steps", cancelled, later, [runId, ordinal])
+      changeRows(this.database, "workflow_steps", cancelled, later, [runId, ordinal])
       this.#end(runId, "COMPLETED", completedAt)
       return this.#state(runId)
     })
@@ -298,23 +293,23 @@ export class SqliteWorkflowPersistence {
   /** A second request changes nothing. */
   async requestCancel(runId: string, requestedAt: string): Promise<WorkflowRunRecord> {
     const times = { cancel_requested_at: requestedAt, updated_at: requestedAt }
-    changeRows(this.#database, "workflow_runs", times, "id = ? AND cancel_requested_at IS NULL", [runId])
+    changeRows(this.database, "workflow_runs", times, "id = ? AND cancel_requested_at IS NULL", [runId])
     return this.#run(runId)
   }
 
   async completeCancellation(runId: string, completedAt: string): Promise<WorkflowRunWithSteps> {
-    return transaction(this.#database, () => {
+    return transaction(this.database, () => {
       if (!this.#run(runId).cancelRequestedAt) throw new Error("Workflow cancellation was not requested")
       const times = { updated_at: completedAt, completed_at: completedAt }
       const cancelled = { status: "CANCELLED", ...released, ...times }
-      changeRows(this.#database, "workflow_steps", cancelled, "run_id = ? AND status <> 'SUCCEEDED'", [runId])
+      changeRows(this.database, "workflow_steps", cancelled, "run_id = ? AND status <> 'SUCCEEDED'", [runId])
       this.#end(runId, "CANCELLED", completedAt)
       return this.#state(runId)
     })
   }
 
   #withOwned<Result>({ runId, stepKey, owner }: OwnedStep, work: () => Synchronous<Result>): Result {
-    return transaction(this.#database, () => {
+    return transaction(this.database, () => {
       const row = this.#stepRow({ runId, stepKey })
       if (row?.["status"] !== "RUNNING" || row["lease_owner"] !== owner) {
         throw new WorkflowStepLeaseError(`Workflow step ${stepKey} is not held by this instance`)
@@ -324,7 +319,7 @@ export class SqliteWorkflowPersistence {
   }
 
   #withWaiting(step: StepReference, work: () => WorkflowRunWithSteps): WorkflowRunWithSteps {
-    return transaction(this.#database, () => {
+    return transaction(this.database, () => {
       if (this.#stepRow(step)?.["status"] !== "WAITING_USER") throw new Error("Workflow Step is not waiting for user")
       return work()
     })
@@ -340,24 +335,24 @@ export class SqliteWorkflowPersistence {
   }
 
   #changeStep(runId: string, stepKey: string, values: Row): void {
-    changeRows(this.#database, "workflow_steps", values, "run_id = ? AND step_key = ?", [runId, stepKey])
+    changeRows(this.database, "workflow_steps", values, "run_id = ? AND step_key = ?", [runId, stepKey])
   }
 
   /** Every change but a heartbeat is progress. */
   #changeRun(runId: string, at: string, values: Row): void {
-    changeRows(this.#database, "workflow_runs", { ...values, last_progress_at: at, updated_at: at }, "id = ?", [runId])
+    changeRows(this.database, "workflow_runs", { ...values, last_progress_at: at, updated_at: at }, "id = ?", [runId])
   }
 
   /** The one that began last, also when the clock was set back since: a run that is over never changes again. */
   #latest(projectId: string, condition: string, values: readonly string[] = []): WorkflowRunWithSteps | undefined {
-    const row = this.#database
+    const row = this.database
       .prepare(`SELECT id FROM workflow_runs WHERE project_id = ? ${condition} ORDER BY rowid DESC LIMIT 1`)
       .get(projectId, ...values)
     return row && this.#state(String(row["id"]))
   }
 
   #state(runId: string): WorkflowRunWithSteps {
-    const rows = this.#database.prepare("SELECT * FROM workflow_steps WHERE run_id = ? ORDER BY ordinal").all(runId)
+    const rows = this.database.prepare("SELECT * FROM workflow_steps WHERE run_id = ? ORDER BY ordinal").all(runId)
     return workflowRunWithStepsSchema.parse({ run: this.#run(runId), steps: rows.map(stepTable.fromRow) })
   }
 
@@ -371,7 +366,7 @@ export class SqliteWorkflowPersistence {
   }
 
   #run(runId: string): WorkflowRunRecord {
-    const row = this.#database.prepare("SELECT * FROM workflow_runs WHERE id = ?").get(runId)
+    const row = this.database.prepare("SELECT * FROM workflow_runs WHERE id = ?").get(runId)
     if (!row) throw new Error(`Workflow run not found: ${runId}`)
     return runTable.fromRow(row)
   }
@@ -383,7 +378,7 @@ export class SqliteWorkflowPersistence {
   }
 
   #stepRow({ runId, stepKey }: StepReference): Row | undefined {
-    return this.#database.prepare("SELECT * FROM workflow_steps WHERE run_id = ? AND step_key = ?").get(runId, stepKey)
+    return this.database.prepare("SELECT * FROM workflow_steps WHERE run_id = ? AND step_key = ?").get(runId, stepKey)
   }
 }
 

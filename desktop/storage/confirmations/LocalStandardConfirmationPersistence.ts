@@ -2,6 +2,7 @@ import { confirmationRecordSchema, type ConfirmationRecord } from "@vantelo/cont
 import { projectEventSchema, type ProjectEvent, type ProjectSnapshot } from "@vantelo/contracts/project"
 import { dualWrite, dualWriteRules } from "../dualWrite.ts"
 import { loadProject } from "../loadProject.ts"
+import { DatabaseStore } from "../DatabaseStore.ts"
 import type { ProductDatabase } from "../ProductDatabase.ts"
 import { isEventOf, isEventOfSession, isSameProject } from "../projectIdentity.ts"
 import { hasOwnEvents, parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"
@@ -33,15 +34,9 @@ const confirmationTable = recordTable("confirmations", confirmationRecordSchema,
 })
 
 /** What the user was asked about a deck's strategy and design, and what the answers were. */
-export class LocalStandardConfirmationPersistence {
-  readonly #database: ProductDatabase
-
-  constructor(database: ProductDatabase) {
-    this.#database = database
-  }
-
+export class LocalStandardConfirmationPersistence extends DatabaseStore {
   async loadProject(projectId: string): Promise<ProjectSnapshot | undefined> {
-    return loadProject(this.#database, projectId)
+    return loadProject(this.database, projectId)
   }
 
   /** The newest question of the stage that is open at exactly this revision. */
@@ -50,7 +45,7 @@ export class LocalStandardConfirmationPersistence {
     stage: Asked,
     projectRevision: number,
   ): Promise<Pending<Asked> | undefined> {
-    const row = this.#database
+    const row = this.database
       .prepare(
         `SELECT * FROM confirmations WHERE project_id = ? AND type = ? AND revision = ? AND status = 'PENDING'
          ORDER BY created_at DESC LIMIT 1`,
@@ -61,7 +56,7 @@ export class LocalStandardConfirmationPersistence {
 
   /** The stage's latest answer. */
   async findConfirmed<Asked extends Stage>(projectId: string, stage: Asked): Promise<Confirmed<Asked> | undefined> {
-    const row = this.#database
+    const row = this.database
       .prepare(
         `SELECT * FROM confirmations WHERE project_id = ? AND type = ? AND status = 'CONFIRMED'
          ORDER BY revision DESC LIMIT 1`,
@@ -75,16 +70,16 @@ export class LocalStandardConfirmationPersistence {
     const record = confirmationRecordSchema.parse(input)
     if (record.status !== "PENDING") throw new Error("Only pending Confirmation records can be created")
     const event = projectEventSchema.parse(inputEvent)
-    transaction(this.#database, () => {
-      const project = findProject(this.#database, record.projectId)
+    transaction(this.database, () => {
+      const project = findProject(this.database, record.projectId)
       if (project?.statusRevision !== record.projectRevision) {
         throw new Error("Project revision does not match Confirmation")
       }
       if (!isEventOf(project)(event) || !isEventOfSession(project)(event)) {
         throw new Error("Confirmation event belongs to another Project or Session")
       }
-      confirmationTable.insert(this.#database, record)
-      appendProjectEvent(this.#database, event)
+      confirmationTable.insert(this.database, record)
+      appendProjectEvent(this.database, event)
     })
   }
 
@@ -94,9 +89,9 @@ export class LocalStandardConfirmationPersistence {
     if (confirmation.status !== "CONFIRMED") throw new Error("Confirmation must be confirmed")
     const change = parseStateChange(input)
     requireRelations(relations, { ...change, confirmation })
-    await dualWrite(this.#database, dualWriteRules.confirmation, {
+    await dualWrite(this.database, dualWriteRules.confirmation, {
       ...change,
-      beforeSnapshot: () => confirmPending(this.#database, confirmation),
+      beforeSnapshot: () => confirmPending(this.database, confirmation),
     })
   }
 }

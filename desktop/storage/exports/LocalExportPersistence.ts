@@ -4,7 +4,7 @@ import { projectSnapshotSchema, type ProjectSnapshot } from "@vantelo/contracts/
 import type { QualityRun } from "@vantelo/contracts/quality"
 import { dualWrite, dualWriteRules } from "../dualWrite.ts"
 import { canonicalProjectFolder } from "../../files/paths.ts"
-import type { ProductDatabase } from "../ProductDatabase.ts"
+import { DatabaseStore } from "../DatabaseStore.ts"
 import { isSameProject, requireProjectId } from "../projectIdentity.ts"
 import { hasOwnEvents, parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"
 import { findLatestRun } from "../quality/qualityTables.ts"
@@ -41,20 +41,14 @@ export interface LatestQuality {
 }
 
 /** Turns staged decks into numbered versions, which are never changed again. */
-export class LocalExportPersistence {
-  readonly #database: ProductDatabase
-
-  constructor(database: ProductDatabase) {
-    this.#database = database
-  }
-
+export class LocalExportPersistence extends DatabaseStore {
   /** The number for the next export, with nothing left in the way of its files. It is taken only by `saveState`. */
   async nextVersion(projectId: string): Promise<number> {
     requireProjectId(projectId)
     // In a transaction, or files that another process is just publishing would look like orphans.
-    return transaction(this.#database, (onFailure) => {
-      const version = followingVersion(this.#database, projectId)
-      const project = this.#database.prepare("SELECT project_path FROM projects WHERE id = ?").get(projectId)
+    return transaction(this.database, (onFailure) => {
+      const version = followingVersion(this.database, projectId)
+      const project = this.database.prepare("SELECT project_path FROM projects WHERE id = ?").get(projectId)
       if (!project) throw new Error("Export Project was not found")
       moveOrphansAside(realpathSync(String(project["project_path"])), version, onFailure)
       return version
@@ -63,13 +57,13 @@ export class LocalExportPersistence {
 
   /** The latest check, if the digest of what it checked is known. */
   async loadLatestQuality(projectId: string): Promise<LatestQuality | undefined> {
-    const run = findLatestRun(this.#database, projectId)
+    const run = findLatestRun(this.database, projectId)
     return run?.sourceDigest ? { id: run.id, sourceDigest: run.sourceDigest, status: run.status } : undefined
   }
 
   async findSucceededBySourceDigest(projectId: string, sourceDigest: string): Promise<ExportVersion | undefined> {
     if (!/^[0-9a-f]{64}$/.test(sourceDigest)) throw new Error("Export source digest is invalid")
-    const row = this.#database
+    const row = this.database
       .prepare(
         `SELECT * FROM exports WHERE project_id = ? AND source_digest = ? AND status = 'SUCCEEDED'
          ORDER BY version DESC LIMIT 1`,
@@ -83,7 +77,7 @@ export class LocalExportPersistence {
     snapshot: CalibrationExportSnapshot,
   ): Promise<ExportVersion | undefined> {
     requireCalibrationIds(snapshot)
-    const row = findLinkedExport(this.#database, projectId, snapshot)
+    const row = findLinkedExport(this.database, projectId, snapshot)
     return row && exportFromRow(row)
   }
 
@@ -92,16 +86,16 @@ export class LocalExportPersistence {
     const version = exportVersion && exportVersionSchema.parse(exportVersion)
     if (calibrationSnapshot) requireCalibrationIds(calibrationSnapshot)
     requireRelations(relations, { ...change, exportVersion: version })
-    if (!version) return dualWrite(this.#database, dualWriteRules.export, change)
+    if (!version) return dualWrite(this.database, dualWriteRules.export, change)
     const folder = await canonicalProjectFolder(change.project.projectPath)
     const staged = requireStaged(folder, version, stagedArtifact)
     await flushArtifact(folder, staged)
-    await dualWrite(this.#database, dualWriteRules.export, {
+    await dualWrite(this.database, dualWriteRules.export, {
       ...change,
       // The rows come first: they refuse a number that is taken before the files of that version could be replaced.
       beforeSnapshot: () => {
-        exportTable.insert(this.#database, version)
-        if (calibrationSnapshot) insertCalibrationLink(this.#database, version, calibrationSnapshot)
+        exportTable.insert(this.database, version)
+        if (calibrationSnapshot) insertCalibrationLink(this.database, version, calibrationSnapshot)
       },
       afterSnapshot: (onFailure) => publishStaged(folder, version, staged, onFailure),
     })

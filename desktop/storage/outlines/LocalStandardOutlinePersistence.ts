@@ -6,7 +6,8 @@ import { requireArtifactFile } from "../artifactFile.ts"
 import { dualWrite, dualWriteRules } from "../dualWrite.ts"
 import { loadProject } from "../loadProject.ts"
 import { canonicalProjectFolder } from "../../files/paths.ts"
-import type { ProductDatabase, Row } from "../ProductDatabase.ts"
+import { DatabaseStore } from "../DatabaseStore.ts"
+import type { Row } from "../ProductDatabase.ts"
 import { isSameProject } from "../projectIdentity.ts"
 import { hasOwnEvents, parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"
 import { recordTable } from "../recordTable.ts"
@@ -46,19 +47,13 @@ const outlineTable = recordTable("outline_pages", outlinePageSchema, {
 })
 
 /** The planned pages of each deck, kept for one revision of its project at a time. */
-export class LocalStandardOutlinePersistence {
-  readonly #database: ProductDatabase
-
-  constructor(database: ProductDatabase) {
-    this.#database = database
-  }
-
+export class LocalStandardOutlinePersistence extends DatabaseStore {
   async loadProject(projectId: string): Promise<ProjectSnapshot | undefined> {
-    return loadProject(this.#database, projectId)
+    return loadProject(this.database, projectId)
   }
 
   async load(projectId: string, revision: number): Promise<OutlinePage[]> {
-    return this.#database
+    return this.database
       .prepare("SELECT * FROM outline_pages WHERE project_id = ? AND revision = ? ORDER BY page_index")
       .all(projectId, revision)
       .map(outlineTable.fromRow)
@@ -66,7 +61,7 @@ export class LocalStandardOutlinePersistence {
 
   /** Whatever has happened since it was written. */
   async loadLatest(projectId: string): Promise<OutlinePage[]> {
-    return this.#database
+    return this.database
       .prepare(
         `SELECT * FROM outline_pages
          WHERE project_id = ?1 AND revision = (SELECT max(revision) FROM outline_pages WHERE project_id = ?1)
@@ -77,9 +72,9 @@ export class LocalStandardOutlinePersistence {
   }
 
   async loadGenerationPlan(projectId: string): Promise<GenerationPlan> {
-    const project = loadProject(this.#database, projectId)
+    const project = loadProject(this.database, projectId)
     if (!project) throw new Error("Project not found")
-    const slides = this.#database
+    const slides = this.database
       .prepare("SELECT page_key, page_index, svg_source_path FROM slides WHERE project_id = ? ORDER BY page_index")
       .all(projectId)
     return {
@@ -94,11 +89,11 @@ export class LocalStandardOutlinePersistence {
     const change = parseStateChange({ previousProject, project, events: [event] })
     const pages = outline.map((page) => outlinePageSchema.parse(page))
     requireRelations(relations, { ...change, pages })
-    await dualWrite(this.#database, dualWriteRules.outline, {
+    await dualWrite(this.database, dualWriteRules.outline, {
       ...change,
       beforeSnapshot: () => {
-        this.#database.prepare("DELETE FROM outline_pages WHERE project_id = ?").run(change.project.id)
-        for (const page of pages) outlineTable.insert(this.#database, page)
+        this.database.prepare("DELETE FROM outline_pages WHERE project_id = ?").run(change.project.id)
+        for (const page of pages) outlineTable.insert(this.database, page)
       },
     })
   }

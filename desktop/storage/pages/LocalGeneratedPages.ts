@@ -8,7 +8,8 @@ import { onceReleased } from "../../files/onceReleased.ts"
 import { prepareReplacement } from "../../files/replaceFile.ts"
 import { dualWrite, dualWriteRules } from "../dualWrite.ts"
 import { pageFile, pageKeyOf } from "../pageFiles.ts"
-import type { ProductDatabase, Row } from "../ProductDatabase.ts"
+import { DatabaseStore } from "../DatabaseStore.ts"
+import type { Row } from "../ProductDatabase.ts"
 import { saveRow } from "../rows.ts"
 import { parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"
 import { slideTable } from "./slideTable.ts"
@@ -27,16 +28,10 @@ export interface PageSave extends ProjectStateChange {
 }
 
 /** The pages that the agent has drawn, each with its row and its file. */
-export class LocalGeneratedPages {
-  readonly #database: ProductDatabase
-
-  constructor(database: ProductDatabase) {
-    this.#database = database
-  }
-
+export class LocalGeneratedPages extends DatabaseStore {
   /** Those saved since then. Without those whose files somebody has removed: they have to be drawn again. */
   async pageNumbers(projectId: string, since = ""): Promise<readonly number[]> {
-    const rows = this.#database
+    const rows = this.database
       .prepare(
         `SELECT page_index, svg_source_path, project_path FROM slides JOIN projects ON projects.id = project_id
          WHERE project_id = ? AND slides.updated_at >= ? ORDER BY page_index`,
@@ -48,7 +43,7 @@ export class LocalGeneratedPages {
 
   /** Whether the user polishes the deck already: then its pages are no longer the agent's to draw. */
   async hasCalibration(projectId: string): Promise<boolean> {
-    const row = this.#database.prepare("SELECT 1 FROM calibration_versions WHERE project_id = ? LIMIT 1").get(projectId)
+    const row = this.database.prepare("SELECT 1 FROM calibration_versions WHERE project_id = ? LIMIT 1").get(projectId)
     return row !== undefined
   }
 
@@ -60,7 +55,7 @@ export class LocalGeneratedPages {
     const path = join(folder, slide.svgSourcePath)
     using previous = existsSync(path) ? prepareReplacement(path, readFileSync(path)) : undefined
     using file = prepareReplacement(path, page.svg)
-    await dualWrite(this.#database, dualWriteRules.recovery, {
+    await dualWrite(this.database, dualWriteRules.recovery, {
       ...change,
       beforeSnapshot: () => {
         this.#removeBeyond(change.project.id, page.totalPages)
@@ -80,7 +75,7 @@ export class LocalGeneratedPages {
   async shorten(input: ProjectStateChange): Promise<void> {
     const change = parseStateChange(input)
     const beforeSnapshot = () => this.#removeBeyond(change.project.id, change.project.pageCount)
-    await dualWrite(this.#database, dualWriteRules.recovery, { ...change, beforeSnapshot })
+    await dualWrite(this.database, dualWriteRules.recovery, { ...change, beforeSnapshot })
     await this.tidy(change.project)
   }
 
@@ -89,7 +84,7 @@ export class LocalGeneratedPages {
    * its commit. The check would take them for pages.
    */
   async tidy({ id, projectPath }: Pick<ProjectSnapshot, "id" | "projectPath">): Promise<void> {
-    const rows = this.#database.prepare("SELECT svg_source_path FROM slides WHERE project_id = ?").all(id)
+    const rows = this.database.prepare("SELECT svg_source_path FROM slides WHERE project_id = ?").all(id)
     const known = new Set(rows.map((row) => row["svg_source_path"]))
     const folder = join(await canonicalProjectFolder(projectPath), OUTPUT)
     const strays = readdirSync(folder).filter((name) => isPageName.test(name) && !known.has(`${OUTPUT}/${name}`))
@@ -98,7 +93,7 @@ export class LocalGeneratedPages {
 
   /** The page keeps the id that its number had. */
   #slideFor({ id: projectId, updatedAt }: ProjectSnapshot, { pageNumber, totalPages, role }: GeneratedPage) {
-    const row = this.#database
+    const row = this.database
       .prepare("SELECT id, created_at FROM slides WHERE project_id = ? AND page_index = ?")
       .get(projectId, pageNumber)
     return generatedSlideSchema.parse({
@@ -115,14 +110,14 @@ export class LocalGeneratedPages {
   }
 
   #saveRow(slide: GeneratedSlide) {
-    const known = this.#database.prepare("SELECT is_locked FROM slides WHERE id = ?").get(slide.id)
+    const known = this.database.prepare("SELECT is_locked FROM slides WHERE id = ?").get(slide.id)
     const state = { is_locked: known?.["is_locked"] ?? 0, has_unsaved_changes: 0, quality_status: null }
-    saveRow(this.#database, "slides", { ...slideTable.rowOf(slide), ...state })
+    saveRow(this.database, "slides", { ...slideTable.rowOf(slide), ...state })
   }
 
   #savePictures({ id: slideId, projectId, updatedAt }: GeneratedSlide, names: readonly string[]) {
-    const known = this.#database.prepare("SELECT 1 FROM resources WHERE project_id = ? AND path = ?")
-    const insertion = this.#database.prepare(
+    const known = this.database.prepare("SELECT 1 FROM resources WHERE project_id = ? AND path = ?")
+    const insertion = this.database.prepare(
       `INSERT INTO resources (id, project_id, slide_id, type, name, path, status, created_at, updated_at)
        VALUES (?, ?, ?, 'image', ?, ?, 'READY', ?, ?)`,
     )
@@ -136,15 +131,15 @@ export class LocalGeneratedPages {
   #removeBeyond(projectId: string, totalPages: number) {
     const beyond = "project_id = ? AND page_index > ?"
     const slides = `SELECT id FROM slides WHERE ${beyond}`
-    this.#database
+    this.database
       .prepare(
         `UPDATE quality_issues SET slide_id = NULL, page_index = NULL, page_key = NULL WHERE slide_id IN (${slides})`,
       )
       .run(projectId, totalPages)
-    this.#database
+    this.database
       .prepare(`DELETE FROM ai_slide_edit_authorizations WHERE slide_id IN (${slides})`)
       .run(projectId, totalPages)
-    this.#database.prepare(`DELETE FROM slides WHERE ${beyond}`).run(projectId, totalPages)
+    this.database.prepare(`DELETE FROM slides WHERE ${beyond}`).run(projectId, totalPages)
   }
 }
 

@@ -9,6 +9,7 @@ import {
 } from "@vantelo/contracts/quality"
 import { dualWrite, dualWriteRules } from "../dualWrite.ts"
 import { slideTable } from "../pages/slideTable.ts"
+import { DatabaseStore } from "../DatabaseStore.ts"
 import type { ProductDatabase } from "../ProductDatabase.ts"
 import { isSameProject, requireProjectId } from "../projectIdentity.ts"
 import { hasOwnEvents, parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"
@@ -29,16 +30,10 @@ interface QualityBundle {
 }
 
 /** Saves the states of a quality check, and in the end its result. */
-export class LocalQualityCheckPersistence {
-  readonly #database: ProductDatabase
-
-  constructor(database: ProductDatabase) {
-    this.#database = database
-  }
-
+export class LocalQualityCheckPersistence extends DatabaseStore {
   async listSlides(projectId: string): Promise<GeneratedSlide[]> {
     requireProjectId(projectId)
-    const rows = this.#database.prepare("SELECT * FROM slides WHERE project_id = ? ORDER BY page_index, id")
+    const rows = this.database.prepare("SELECT * FROM slides WHERE project_id = ? ORDER BY page_index, id")
     return rows.all(projectId).map(slideTable.fromRow)
   }
 
@@ -48,13 +43,13 @@ export class LocalQualityCheckPersistence {
     const bundle = parseBundle(input)
     if (bundle) requireRelations(bundleRelations, { ...bundle, project: change.project })
     const { slideQualityStatus } = input
-    await dualWrite(this.#database, dualWriteRules.quality, {
+    await dualWrite(this.database, dualWriteRules.quality, {
       ...change,
       beforeSnapshot: () => {
-        if (slideQualityStatus) markSlides(this.#database, change.project, slideQualityStatus)
+        if (slideQualityStatus) markSlides(this.database, change.project, slideQualityStatus)
       },
       afterEvents: () => {
-        if (bundle) insertBundle(this.#database, bundle)
+        if (bundle) insertBundle(this.database, bundle)
       },
     })
   }

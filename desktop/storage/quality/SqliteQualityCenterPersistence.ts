@@ -12,6 +12,7 @@ import {
 import { requireArtifactFile } from "../artifactFile.ts"
 import { loadProject } from "../loadProject.ts"
 import { canonicalProjectFolder } from "../../files/paths.ts"
+import { DatabaseStore } from "../DatabaseStore.ts"
 import type { ProductDatabase } from "../ProductDatabase.ts"
 import { appendProjectEvent } from "../SqliteProjectEventRepository.ts"
 import { findProject } from "../SqliteProjectRepository.ts"
@@ -44,23 +45,17 @@ export interface AiFixContext {
 const MAX_SLIDE_SIZE = 10 * 2 ** 20
 
 /** The latest check of each project, as its user works through it. */
-export class SqliteQualityCenterPersistence {
-  readonly #database: ProductDatabase
-
-  constructor(database: ProductDatabase) {
-    this.#database = database
-  }
-
+export class SqliteQualityCenterPersistence extends DatabaseStore {
   async load(projectId: string): Promise<QualityCenterState | undefined> {
-    return readTogether(this.#database, () => this.#loadNow(projectId))
+    return readTogether(this.database, () => this.#loadNow(projectId))
   }
 
   #loadNow(projectId: string): QualityCenterState | undefined {
-    const project = loadProject(this.#database, projectId)
+    const project = loadProject(this.database, projectId)
     if (!project) return undefined
-    const run = findLatestRun(this.#database, projectId)
+    const run = findLatestRun(this.database, projectId)
     if (!run) return { project, issues: [] }
-    const issues = this.#database
+    const issues = this.database
       .prepare("SELECT * FROM quality_issues WHERE run_id = ? ORDER BY severity <> 'error', page_index, id")
       .all(run.id)
     return { project, run, issues: issues.map(issueTable.fromRow) }
@@ -68,12 +63,12 @@ export class SqliteQualityCenterPersistence {
 
   async ignoreWarning({ eventId, at, ...input }: IgnoredWarning): Promise<void> {
     const request = ignoreQualityWarningRequestSchema.parse(input)
-    transaction(this.#database, () => {
-      const project = requireIgnorable(this.#database, request)
-      this.#database
+    transaction(this.database, () => {
+      const project = requireIgnorable(this.database, request)
+      this.database
         .prepare("UPDATE quality_issues SET resolution = 'IGNORED', updated_at = ? WHERE id = ?")
         .run(at, request.issueId)
-      appendProjectEvent(this.#database, {
+      appendProjectEvent(this.database, {
         id: eventId,
         projectId: project.id,
         sessionId: project.sessionId,
@@ -93,7 +88,7 @@ export class SqliteQualityCenterPersistence {
     if (!project || !run || !issue) return undefined
     if (project.statusRevision !== request.projectRevision || run.id !== request.runId) return undefined
     if (!issue.slideId) return { project, run, issue, sourceDigest: "", svg: "" }
-    if (!isIssueOfItsSlide(this.#database, issue)) throw new Error("Quality issue does not match its Slide source")
+    if (!isIssueOfItsSlide(this.database, issue)) throw new Error("Quality issue does not match its Slide source")
     const svg = await readSlide(project, `svg_output/${issue.file}`)
     return { project, run, issue, sourceDigest: createHash("sha256").update(svg).digest("hex"), svg }
   }

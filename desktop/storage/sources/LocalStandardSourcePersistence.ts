@@ -2,6 +2,7 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { projectSourceRecordSchema, type ProjectSourceRecord } from "@vantelo/contracts/projectSource"
 import { dualWrite, dualWriteRules } from "../dualWrite.ts"
 import { loadProject } from "../loadProject.ts"
+import { DatabaseStore } from "../DatabaseStore.ts"
 import type { ProductDatabase } from "../ProductDatabase.ts"
 import { isSameProject, requireProjectId } from "../projectIdentity.ts"
 import { hasOwnEvents, parseStateChange, type ProjectStateChange } from "../ProjectStateChange.ts"
@@ -42,21 +43,15 @@ const sourceTable = recordTable("sources", projectSourceRecordSchema, {
 })
 
 /** The documents that a deck is made from. Their rows are never deleted, only disabled. */
-export class LocalStandardSourcePersistence {
-  readonly #database: ProductDatabase
-
-  constructor(database: ProductDatabase) {
-    this.#database = database
-  }
-
+export class LocalStandardSourcePersistence extends DatabaseStore {
   async loadProject(projectId: string): Promise<ProjectSnapshot | undefined> {
-    return loadProject(this.#database, projectId)
+    return loadProject(this.database, projectId)
   }
 
   /** All of the project's sources, disabled ones too, in the order of their import. */
   async list(projectId: string): Promise<ProjectSourceRecord[]> {
     requireProjectId(projectId)
-    const rows = this.#database.prepare("SELECT * FROM sources WHERE project_id = ? ORDER BY created_at, id")
+    const rows = this.database.prepare("SELECT * FROM sources WHERE project_id = ? ORDER BY created_at, id")
     return rows.all(projectId).map(sourceTable.fromRow)
   }
 
@@ -67,13 +62,13 @@ export class LocalStandardSourcePersistence {
     const replacedSources = (input.replacedSources ?? []).map((source) => projectSourceRecordSchema.parse(source))
     requireRelations(importRelations, { ...change, sources, replacedSources })
     const condition = sources.length === 0 ? "status IN ('IMPORTED', 'FAILED')" : "is_primary = 1"
-    await dualWrite(this.#database, dualWriteRules.source, {
+    await dualWrite(this.database, dualWriteRules.source, {
       ...change,
       beforeSnapshot: () => {
-        for (const source of replacedSources) disableSource(this.#database, source, condition)
+        for (const source of replacedSources) disableSource(this.database, source, condition)
         for (const source of sources) {
           // What only an analysis may find out is left out.
-          sourceTable.insert(this.#database, { ...source, conversionPath: undefined, failureCode: undefined })
+          sourceTable.insert(this.database, { ...source, conversionPath: undefined, failureCode: undefined })
         }
       },
     })
@@ -84,9 +79,9 @@ export class LocalStandardSourcePersistence {
     const previousSource = projectSourceRecordSchema.parse(input.previousSource)
     const source = projectSourceRecordSchema.parse(input.source)
     requireRelations(analysisRelations, { ...change, previousSource, source })
-    await dualWrite(this.#database, dualWriteRules.source, {
+    await dualWrite(this.database, dualWriteRules.source, {
       ...change,
-      beforeSnapshot: () => updateAnalysis(this.#database, previousSource, source),
+      beforeSnapshot: () => updateAnalysis(this.database, previousSource, source),
     })
   }
 }
