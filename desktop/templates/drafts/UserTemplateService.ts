@@ -53,21 +53,12 @@ export class UserTemplateService {
   async createDraft({ templateId, sourcePath, logoPath, ...fields }: NewTemplate): Promise<UserTemplateDraft> {
     await this.#requireNoDraft(templateId)
     await this.#options.files.createDraft(templateId, sourcePath, logoPath)
-    const { now, runtimeVersion } = this.#options
-    const at = now()
+    const at = this.#options.now()
     const { suggestedName, brief } = fields
-    return this.#saveNew({
-      schemaVersion: 1,
-      id: templateId,
-      operation: "create",
-      status: "ANALYZING",
-      runtimeVersion,
+    return this.#begin(at, {
+      ...{ id: templateId, operation: "create", activity: drafts.begun("ANALYZING_SOURCE", at) },
       ...(suggestedName && { suggestedName }),
       ...(brief && { brief }),
-      activity: { phase: "ANALYZING_SOURCE", stageStartedAt: at, lastActivityAt: at },
-      warnings: [],
-      createdAt: at,
-      updatedAt: at,
     })
   }
 
@@ -245,35 +236,36 @@ export class UserTemplateService {
     return draft
   }
 
-  async #saveNew(draft: UserTemplateDraft): Promise<UserTemplateDraft> {
+  async #begin(
+    at: string,
+    fields: Pick<UserTemplateDraft, "id" | "operation"> & Partial<UserTemplateDraft>,
+  ): Promise<UserTemplateDraft> {
+    const { runtimeVersion, files } = this.#options
+    const times = { createdAt: at, updatedAt: at }
     try {
-      return await this.#save(draft)
+      return await this.#save({
+        schemaVersion: 1,
+        status: "ANALYZING",
+        runtimeVersion,
+        warnings: [],
+        ...times,
+        ...fields,
+      })
     } catch (failure) {
-      await this.#options.files.deleteDraft(draft.id).catch(() => {})
+      await files.deleteDraft(fields.id).catch(() => {})
       throw failure
     }
   }
 
   #saveReplacement({ id, name, kind }: UserTemplateAsset, operation: "update" | "repair"): Promise<UserTemplateDraft> {
-    const { now, runtimeVersion } = this.#options
-    const at = now()
-    return this.#saveNew({
-      schemaVersion: 1,
-      id,
-      operation,
-      status: "ANALYZING",
-      runtimeVersion,
-      templateId: id,
-      suggestedName: name,
+    return this.#begin(this.#options.now(), {
+      ...{ id, operation, templateId: id, suggestedName: name },
       recommendation: {
         kind,
         title: drafts.titles[kind],
         rationale: "Update the current template from a newly selected PPTX while preserving user metadata.",
         evidence: ["Existing published template"],
       },
-      warnings: [],
-      createdAt: at,
-      updatedAt: at,
     })
   }
 

@@ -35,7 +35,7 @@ export const titles: Readonly<Record<TemplateAssetKind, string>> = {
 
 const withoutActivity = ({ activity: _activity, ...draft }: UserTemplateDraft): UserTemplateDraft => draft
 
-const begun = (phase: UserTemplateActivity["phase"], at: string): UserTemplateActivity => ({
+export const begun = (phase: UserTemplateActivity["phase"], at: string): UserTemplateActivity => ({
   phase,
   stageStartedAt: at,
   lastActivityAt: at,

@@ -5,6 +5,7 @@ import type {
   WorkflowSnapshot,
   WorkflowStepRecord,
 } from "@vantelo/contracts/workflowRun"
+import type { GenerationRunOptions } from "../../lifecycle/generation/GenerationWorkflowRunAdapter.ts"
 import type { SqliteWorkflowPersistence } from "../../lifecycle/workflow/SqliteWorkflowPersistence.ts"
 import { addWorkflowLease } from "../../lifecycle/workflow/VanteloWorkflowWorker.ts"
 import { currentStepOf, WorkflowCoordinator } from "../../lifecycle/workflow/WorkflowCoordinator.ts"
@@ -20,14 +21,6 @@ import {
 export interface NativeFillRunView {
   readonly activity: NativeFillActivity
   readonly workflow: WorkflowSnapshot
-}
-
-export interface NativeFillRunOptions {
-  readonly persistence: SqliteWorkflowPersistence
-  /** Names this instance of the application, as the workflow worker does. */
-  readonly owner: string
-  readonly id: () => string
-  readonly now?: () => string
 }
 
 const GATE = "wait-plan-confirmation"
@@ -47,7 +40,7 @@ export class NativeFillWorkflowRun {
   readonly #id: () => string
   readonly #now: () => string
 
-  constructor({ persistence, owner, id, now = () => new Date().toISOString() }: NativeFillRunOptions) {
+  constructor({ persistence, owner, id, now = () => new Date().toISOString() }: GenerationRunOptions) {
     this.#persistence = persistence
     this.#coordinator = new WorkflowCoordinator(persistence)
     this.#owner = owner

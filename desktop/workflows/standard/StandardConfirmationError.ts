@@ -17,3 +17,6 @@ export class StandardConfirmationError extends Error {
     this.code = code
   }
 }
+
+export const invalid = (message: string, cause?: unknown): StandardConfirmationError =>
+  new StandardConfirmationError("INVALID_STATE", message, { cause })

@@ -20,7 +20,7 @@ import { requireBoundTemplate, requireChosenTemplates, withoutDeletedTemplates }
 import { advanceProject, type Stage, stageOf, stages } from "./confirmationStages.ts"
 import type { LocalStandardConfirmationArtifacts } from "./LocalStandardConfirmationArtifacts.ts"
 import type { OutlineTurns } from "./OutlineTurns.ts"
-import { StandardConfirmationError } from "./StandardConfirmationError.ts"
+import { invalid, StandardConfirmationError } from "./StandardConfirmationError.ts"
 
 export interface StandardConfirmationOptions {
   readonly runtime: ConfirmationRuntime & Pick<DazUrezidRuntimeAdapter, "completeTemplateSelection">
@@ -44,7 +44,6 @@ export interface OpenConfirmation {
   readonly challenge: string
 }
 
-const invalid = (message: string, cause?: unknown) => new StandardConfirmationError("INVALID_STATE", message, { cause })
 const stale = (message: string) => new StandardConfirmationError("STALE_REVISION", message)
 
 /** Asks a project's user for its strategy, and later for its outline and look. Each question is answered once. */

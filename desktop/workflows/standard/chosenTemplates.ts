@@ -4,11 +4,9 @@ import type { Stage1ConfirmPayload } from "@vantelo/contracts/confirmUiStrategy"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { exists } from "../../runtime/presence.ts"
 import { boundTemplateSelectionKeys } from "./confirmationStages.ts"
-import { StandardConfirmationError } from "./StandardConfirmationError.ts"
+import { invalid } from "./StandardConfirmationError.ts"
 
 /** What the answer to the strategy says of templates, held against those that there are. */
-
-const invalid = (message: string, cause?: unknown) => new StandardConfirmationError("INVALID_STATE", message, { cause })
 
 /** A project that was made with a template follows that one, and no other. */
 export const requireBoundTemplate = (
