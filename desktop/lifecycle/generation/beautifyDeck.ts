@@ -1,16 +1,16 @@
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import type { LocalBeautifyArtifactStore } from "../../storage/documents/LocalBeautifyArtifactStore.ts"
+import type { GeneratedArtifact } from "../../storage/outlines/LocalStandardOutlinePersistence.ts"
 import type { AgentSessionPort } from "../agent/createAgentSessionPort.ts"
 import { agentTurns } from "../tools/agentTurns.ts"
 import { beautifyPrompt } from "./beautifyPrompt.ts"
 import { type BeautifyRouteInput, type BeautifyRouteStep, buildBeautifyGenerationRoute } from "./beautifyRoute.ts"
 import { createPlannedDeck } from "./PlannedDeck.ts"
-import type { PageArtifact } from "./standardRoute.ts"
 
 /** What an old deck says, how it is to look, and what of it is drawn. */
 export interface BeautifyGenerationReader {
   readonly artifacts: Pick<LocalBeautifyArtifactStore, "loadLock" | "loadPlan">
-  readonly loadGeneratedArtifacts: (projectId: string) => Promise<readonly PageArtifact[]>
+  readonly loadGeneratedArtifacts: (projectId: string) => Promise<readonly GeneratedArtifact[]>
 }
 
 /** An old deck that gets the look which its user has confirmed. */

@@ -1,21 +1,10 @@
-import { standardOutlineSchema, type StandardOutline } from "@vantelo/contracts/outline"
+import { standardOutlineSchema } from "@vantelo/contracts/outline"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import type { GeneratedArtifact, GenerationPlan } from "../../storage/outlines/LocalStandardOutlinePersistence.ts"
 import { pageKeyOf } from "../../storage/pageFiles.ts"
 import { digestOf } from "./digest.ts"
 
 /** The way of a deck whose outline the user has confirmed: page by page, then the check and the export. */
-
-export interface PageArtifact {
-  readonly pageKey: string
-  /** Of the page's file. */
-  readonly outputDigest: string
-}
-
-export interface StandardGenerationPlan {
-  readonly outline: StandardOutline
-  readonly generatedPageNumbers: readonly number[]
-  readonly generatedArtifacts: readonly PageArtifact[]
-}
 
 export interface RoutePage {
   readonly pageKey: string
@@ -53,25 +42,17 @@ export interface RouteStep {
 
 export const PAGE_STEP_PREFIX = "generate-page:"
 
-export const validateStandardGenerationPlan = (
-  project: ProjectSnapshot,
-  plan: {
-    readonly outline: unknown
-    readonly generatedPageNumbers: readonly number[]
-    readonly generatedArtifacts?: readonly PageArtifact[]
-  },
-): StandardGenerationPlan => {
+export const validateStandardGenerationPlan = (project: ProjectSnapshot, plan: GenerationPlan): GenerationPlan => {
   const outline = standardOutlineSchema.parse(plan.outline)
   if (outline.length !== project.pageCount || outline.some(({ projectId }) => projectId !== project.id)) {
     throw new Error("Standard generation outline does not match the confirmed Project roster")
   }
-  const numbers = plan.generatedPageNumbers
+  const { generatedPageNumbers: numbers, generatedArtifacts } = plan
   const isPage = (number: number) => Number.isSafeInteger(number) && number >= 1 && number <= outline.length
   if (new Set(numbers).size !== numbers.length || !numbers.every(isPage)) {
     throw new Error("Standard generation existing page roster is invalid")
   }
-  const generatedArtifacts = plan.generatedArtifacts ?? []
-  const isEvidence = ({ pageKey, outputDigest }: PageArtifact) =>
+  const isEvidence = ({ pageKey, outputDigest }: GeneratedArtifact) =>
     /^P\d{2,}$/.test(pageKey) && /^[0-9a-f]{64}$/.test(outputDigest)
   if (!generatedArtifacts.every(isEvidence)) throw new Error("Standard generation artifact evidence is invalid")
   return { outline, generatedPageNumbers: numbers.toSorted((one, other) => one - other), generatedArtifacts }
@@ -132,7 +113,7 @@ export const templateLockVersion = (
 /** The route of a project whose pages may partly be there already. */
 export const standardRouteOf = (
   project: ProjectSnapshot,
-  { outline, generatedPageNumbers, generatedArtifacts }: StandardGenerationPlan,
+  { outline, generatedPageNumbers, generatedArtifacts }: GenerationPlan,
   hasInstalledTemplate: boolean,
 ): readonly RouteStep[] => {
   const version = outline[0]?.projectRevision ?? 0
