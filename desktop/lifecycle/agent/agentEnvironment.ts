@@ -18,15 +18,19 @@ export const resolveVanteloAgentEnvironment = (
   return { ...(config && { TESSARET_CONFIG_CONTENT: config }), ...(auth && { TESSARET_AUTH_CONTENT: auth }) }
 }
 
-export interface ServerPluginOptions {
-  readonly pluginBundlePath: string
-  /** The folder that holds the skill pack's own. */
-  readonly skillParentPath: string
+/** Where the product keeps what its tools need. All are absolute paths. */
+export interface PluginOptions {
   readonly manifestPath: string
   readonly userDataRoot: string
   readonly bundledRoot: string
   readonly pythonExecutable: string
   readonly databasePath: string
+}
+
+export interface ServerPluginOptions extends PluginOptions {
+  readonly pluginBundlePath: string
+  /** The folder that holds the skill pack's own. */
+  readonly skillParentPath: string
 }
 
 type JsonObject = Readonly<Record<string, unknown>>

@@ -4,15 +4,11 @@ import { pageKeyOf } from "../../storage/pageFiles.ts"
 import { MOST_BEAUTIFY_PAGES } from "../project/generatedDeck.ts"
 import { digestOf } from "./digest.ts"
 import type { PlannedStep } from "./GenerationWorkflowRunAdapter.ts"
-import { PAGE_STEP_PREFIX } from "./standardRoute.ts"
+import { PAGE_STEP_PREFIX, type RouteContext } from "./standardRoute.ts"
 
 /** The way of an old deck to its new design: page by page, each with all that its slide said, then the check. */
 
-export interface BeautifyRouteInput {
-  readonly projectId: string
-  readonly projectRevision: number
-  readonly canvasFormat: string
-  readonly language: string
+export interface BeautifyRouteInput extends RouteContext {
   readonly runtimeVersion: string
   readonly plan: BeautifyPlan
   readonly slides: readonly BeautifySlideLock[]

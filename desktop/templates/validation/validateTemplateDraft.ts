@@ -1,8 +1,8 @@
 import type { TemplateAssetKind } from "@vantelo/contracts/projectTemplate"
 import { isDiskFull } from "../../files/isDiskFull.ts"
 import { complaintOf, type EndedProcess, hasSucceeded } from "../../runtime/process/EndedProcess.ts"
-import type { PythonRunner } from "../../runtime/skillPack/PythonRunner.ts"
 import { hasPages } from "../pages/hasPages.ts"
+import type { TemplateSourceTask } from "../source/readTemplateSource.ts"
 import { degradePages } from "./degradePages.ts"
 import { assertPublishable, resolveTemplateCanvasFormat } from "./publishableFiles.ts"
 import { removeAbandonedTrials, TemplateTrial } from "./TemplateTrial.ts"
@@ -10,14 +10,10 @@ import { type Finding, validationFindings } from "./validationFindings.ts"
 
 const MOST_PASSES = 5
 
-export interface TemplateValidation {
-  /** The folder, free of links. */
-  readonly draft: string
+export interface TemplateValidation extends TemplateSourceTask {
   readonly kind: TemplateAssetKind
   /** Whether a deck shall show the pages. */
   readonly preview: boolean
-  readonly signal: AbortSignal
-  readonly runner: PythonRunner
 }
 
 export interface TemplateVerdict {
