@@ -82,18 +82,20 @@ const metadataOf = (carrier: Element): Element | undefined =>
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value)
 
+/** Nothing for whatever is no list. */
+export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
+
 /** The text of a table's cell, in whichever of its forms it is written. */
 export const cellTextOf = (cell: unknown): string => {
   if (!isRecord(cell)) return ""
   if (typeof cell["text"] === "string") return cell["text"]
-  const { paragraphs } = cell
-  return Array.isArray(paragraphs) ? paragraphs.map(lineOf).join("\n") : ""
+  return listOf(cell["paragraphs"]).map(lineOf).join("\n")
 }
 
 const lineOf = (paragraph: unknown): string => {
   if (typeof paragraph === "string") return paragraph
   if (!isRecord(paragraph)) return ""
   if (typeof paragraph["text"] === "string") return paragraph["text"]
-  const { runs } = paragraph
-  return Array.isArray(runs) ? runs.map((run) => (isRecord(run) ? String(run["text"] ?? "") : "")).join("") : ""
+  const runs = listOf(paragraph["runs"]).filter(isRecord)
+  return runs.map(({ text }) => String(text ?? "")).join("")
 }

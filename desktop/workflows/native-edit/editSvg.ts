@@ -10,6 +10,7 @@ import {
   identityOf,
   isRecord,
   kindOf,
+  listOf,
   parseRoundtripSvg,
   replaceData,
   textNodesOf,
@@ -70,10 +71,9 @@ type CellEdits = NativeFillPlanSlide["tableEdits"][number]["cells"]
 
 const editTable = (carrier: Element, cells: CellEdits, complaint: string) => {
   const data = dataOf(carrier)
-  const rows: readonly unknown[] = Array.isArray(data["rows"]) ? data["rows"] : []
+  const rows = listOf(data["rows"]).map(listOf)
   const changes = cells.flatMap(({ row, col, text }) => {
-    const line = rows[row]
-    const cell: unknown = Array.isArray(line) ? line[col] : undefined
+    const cell = rows[row]?.[col]
     if (!isRecord(cell)) throw new Error(complaint)
     return cellTextOf(cell) === text ? [] : [{ cell, text: printable(text) }]
   })

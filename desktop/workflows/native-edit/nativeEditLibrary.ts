@@ -19,6 +19,7 @@ import {
   identityOf,
   isRecord,
   kindOf,
+  listOf,
   paragraphCountOf,
   parseRoundtripSvg,
   textsOf,
@@ -145,14 +146,13 @@ const withRoles = (slots: readonly NativeFillTextSlot[]): NativeFillTextSlot[] =
 }
 
 const tableOf = (carrier: Element): NativeFillTable => {
-  const { rows } = dataOf(carrier)
-  const lines: readonly unknown[] = Array.isArray(rows) ? rows : []
+  const lines = listOf(dataOf(carrier)["rows"]).map(listOf)
   return {
     id: identityOf(carrier),
     rowCount: lines.length,
-    columnCount: Math.max(0, ...lines.map((line) => (Array.isArray(line) ? line.length : 0))),
+    columnCount: Math.max(0, ...lines.map(({ length }) => length)),
     cells: lines.flatMap((line, row) =>
-      (Array.isArray(line) ? (line as readonly unknown[]) : []).map((cell, col) => ({
+      line.map((cell, col) => ({
         row,
         col,
         text: cellTextOf(cell),
@@ -164,24 +164,19 @@ const tableOf = (carrier: Element): NativeFillTable => {
 
 const chartOf = (carrier: Element): NativeFillChart => {
   const data = dataOf(carrier)
-  const categories: readonly unknown[] = Array.isArray(data["categories"]) ? data["categories"] : []
-  const listed: readonly unknown[] = Array.isArray(data["series"]) ? data["series"] : []
-  const series = listed.filter(isRecord).flatMap(({ name, values }) =>
-    Array.isArray(values)
-      ? [
-          {
-            name: String(name ?? ""),
-            values: (values as readonly unknown[]).map((value) => (value === null ? null : Number(value))),
-          },
-        ]
-      : [],
-  )
+  const listed = listOf(data["series"]).filter(isRecord)
+  const series = listed
+    .filter(({ values }) => Array.isArray(values))
+    .map(({ name, values }) => ({
+      name: String(name ?? ""),
+      values: listOf(values).map((value) => (value === null ? null : Number(value))),
+    }))
   const supported =
     series.length > 0 && series.every(({ values }) => values.every((value) => value === null || Number.isFinite(value)))
   return {
     id: identityOf(carrier),
     chartType: String(data["type"] ?? "unknown"),
-    categories: categories.map(String),
+    categories: listOf(data["categories"]).map(String),
     series,
     editCapability: supported
       ? {
