@@ -1,6 +1,4 @@
 import { randomUUID } from "node:crypto"
-import { mkdirSync, writeFileSync } from "node:fs"
-import { join } from "node:path"
 import type { QualityCheckResult } from "@vantelo/contracts/quality"
 import { someDigest } from "@vantelo/contracts/testing/samples"
 import { LocalExportPersistence } from "../../storage/exports/LocalExportPersistence.ts"
@@ -8,7 +6,7 @@ import { SqliteExportHistoryPersistence } from "../../storage/exports/SqliteExpo
 import { LocalQualityCheckPersistence } from "../../storage/quality/LocalQualityCheckPersistence.ts"
 import { SqliteQualityCenterPersistence } from "../../storage/quality/SqliteQualityCenterPersistence.ts"
 import { findProject } from "../../storage/SqliteProjectRepository.ts"
-import { addSlides } from "../../storage/testing/exampleRecords.ts"
+import { addSlides, stageExport } from "../../storage/testing/exampleRecords.ts"
 import { temporaryStorage } from "../../storage/testing/temporaryStorage.ts"
 import { QualityCenterService } from "../quality/QualityCenterService.ts"
 import { QuickGenerationQualityService } from "../quality/QuickGenerationQualityService.ts"
@@ -47,18 +45,11 @@ export const openGeneratedDeck = async () => {
   const exporter: ExportServiceOptions["exporter"] = {
     exportPptx: async (_, { version }) => {
       if (runtime.exportFails) throw runtime.exportFails
-      const name = `.workflow-staging/export-v${String(version).padStart(3, "0")}-${randomUUID()}`
-      mkdirSync(join(projectPath, ".workflow-staging"), { recursive: true })
-      writeFileSync(join(projectPath, `${name}.pptx`), "deck")
-      writeFileSync(join(projectPath, `${name}.report.json`), "{}")
-      const paths = { stagedPptxPath: `${name}.pptx`, stagedReportPath: `${name}.report.json` }
+      const { exportVersion, stagedArtifact } = stageExport(project(), version)
+      const { pageCount, fileSize, warnings } = exportVersion
       return {
-        ...paths,
-        pageCount: 3,
-        fileSize: 4,
-        postflightStatus: "passed",
-        sourceDigest: runtime.digest,
-        warnings: [],
+        ...{ stagedPptxPath: stagedArtifact.pptxPath, stagedReportPath: stagedArtifact.reportPath },
+        ...{ pageCount, fileSize, postflightStatus: "passed", sourceDigest: runtime.digest, warnings },
       }
     },
   }

@@ -10,6 +10,7 @@ import { someDigest, someTime } from "@vantelo/contracts/testing/samples"
 import type { ExportArtifact } from "../exports/exportFiles.ts"
 import { pageFile } from "../pageFiles.ts"
 import type { ProductDatabase } from "../ProductDatabase.ts"
+import { saveRow } from "../rows.ts"
 import type { temporaryStorage } from "./temporaryStorage.ts"
 
 /** Records of a project as the stores take them, each with an id of its own. */
@@ -85,13 +86,18 @@ export const addSlides = (database: ProductDatabase, project: ProjectSnapshot, c
       pageKey: `P0${index + 1}`,
       file: pageFile(index + 1, "content", project.pageCount).replace("svg_output/", ""),
     }
-    database
-      .prepare(
-        `INSERT INTO slides (id, project_id, page_key, page_index, page_type, status, svg_source_path, is_locked,
-           has_unsaved_changes, created_at, updated_at)
-         VALUES (?, ?, ?, ?, 'content', 'GENERATED', ?, 0, 0, ?, ?)`,
-      )
-      .run(slide.slideId, project.id, slide.pageKey, slide.pageIndex, `svg_output/${slide.file}`, someTime, someTime)
+    const { slideId: id, pageIndex: page_index, pageKey: page_key, file } = slide
+    saveRow(database, "slides", {
+      ...{
+        id,
+        project_id: project.id,
+        page_key,
+        page_index,
+        page_type: "content",
+        svg_source_path: `svg_output/${file}`,
+      },
+      ...{ status: "GENERATED", is_locked: 0, has_unsaved_changes: 0, created_at: someTime, updated_at: someTime },
+    })
     writeFileSync(join(project.projectPath, "svg_output", slide.file), `<svg>${index + 1}</svg>`)
     return slide
   })
