@@ -1,6 +1,6 @@
 import { lstat, realpath } from "node:fs/promises"
 import { basename, dirname, extname, join } from "node:path"
-import { canonicalProjectFolder, isInside, samePath } from "../../files/paths.ts"
+import { canonicalProjectFolder, isInside, requireAbsolute, samePath } from "../../files/paths.ts"
 import { WORKSPACE_NAME, workspacePaths } from "./workspacePaths.ts"
 
 /** The files and folders of a round trip. Each function gives a path to hand over, or refuses it: no link leads anywhere. */
@@ -28,8 +28,9 @@ export const requireDirectFile = async (parent: string, name: string, extension:
 
 /** The project's folder and its deck. */
 export const requireInputPaths = async (projectPath: string, sourceRelativePath: string) => {
-  const project = await canonicalProjectFolder(projectPath)
+  requireAbsolute("Project path", projectPath)
   if (!SOURCE_PATH.test(sourceRelativePath)) throw new Error("Native design source must be a Project PPTX")
+  const project = await canonicalProjectFolder(projectPath)
   const originals = await requireProjectDirectory(project, "sources/originals")
   const path = join(project, sourceRelativePath)
   const isRealFile = (await lstat(path)).isFile()
