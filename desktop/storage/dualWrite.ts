@@ -54,8 +54,16 @@ export interface DualWrite extends ProjectStateChange {
   readonly afterEvents?: DualWriteStep
 }
 
-export const dualWrite = async (database: ProductDatabase, rules: DualWriteRules, write: DualWrite): Promise<void> => {
-  const folder = await canonicalProjectFolder(write.project.projectPath)
+export const dualWrite = async (database: ProductDatabase, rules: DualWriteRules, write: DualWrite): Promise<void> =>
+  dualWriteAt(await canonicalProjectFolder(write.project.projectPath), database, rules, write)
+
+/** The same at once, for stores that know the folder and build on what they have just read in it. */
+export const dualWriteAt = (
+  folder: string,
+  database: ProductDatabase,
+  rules: DualWriteRules,
+  write: DualWrite,
+): void => {
   using temporary = new DisposableStack()
   const save = (onFailure: OnFailure) => {
     const run = (step: DualWriteStep | undefined) => requireSynchronous(step?.(onFailure))

@@ -37,6 +37,15 @@ it("a page takes the place of the one that had its number, and keeps its id", as
   ])
 })
 
+it("a page that is saved twice at once is one page, and keeps its file", async () => {
+  using test = await open()
+  const same = test.project()
+  const saved = await Promise.all((["cover", "section"] as const).map((role) => test.save(1, role, role, 3, same)))
+  expect(new Set(saved.map(({ id }) => id)).size).toBe(1)
+  expect(await test.pages.pageNumbers(same.id)).toEqual([1])
+  expect(Object.keys(test.files())).toHaveLength(1)
+})
+
 it("a shorter deck has no pages beyond its end", async () => {
   using test = await open()
   for (const number of [1, 2, 3]) await test.save(number, "content", String(number))

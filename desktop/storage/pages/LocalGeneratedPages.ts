@@ -6,7 +6,7 @@ import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { canonicalProjectFolder } from "../../files/paths.ts"
 import { onceReleased } from "../../files/onceReleased.ts"
 import { prepareReplacement } from "../../files/replaceFile.ts"
-import { dualWrite, dualWriteRules } from "../dualWrite.ts"
+import { dualWrite, dualWriteAt, dualWriteRules } from "../dualWrite.ts"
 import { pageFile, pageKeyOf } from "../pageFiles.ts"
 import { DatabaseStore } from "../DatabaseStore.ts"
 import type { Row } from "../ProductDatabase.ts"
@@ -55,7 +55,7 @@ export class LocalGeneratedPages extends DatabaseStore {
     const path = join(folder, slide.svgSourcePath)
     using previous = existsSync(path) ? prepareReplacement(path, readFileSync(path)) : undefined
     using file = prepareReplacement(path, page.svg)
-    await dualWrite(this.database, dualWriteRules.recovery, {
+    dualWriteAt(folder, this.database, dualWriteRules.recovery, {
       ...change,
       beforeSnapshot: () => {
         this.#removeBeyond(change.project.id, page.totalPages)
@@ -84,9 +84,10 @@ export class LocalGeneratedPages extends DatabaseStore {
    * its commit. The check would take them for pages.
    */
   async tidy({ id, projectPath }: Pick<ProjectSnapshot, "id" | "projectPath">): Promise<void> {
+    const folder = join(await canonicalProjectFolder(projectPath), OUTPUT)
+    // Read after the wait, in which another page may have been saved.
     const rows = this.database.prepare("SELECT svg_source_path FROM slides WHERE project_id = ?").all(id)
     const known = new Set(rows.map((row) => row["svg_source_path"]))
-    const folder = join(await canonicalProjectFolder(projectPath), OUTPUT)
     const strays = readdirSync(folder).filter((name) => isPageName.test(name) && !known.has(`${OUTPUT}/${name}`))
     for (const name of strays) onceReleased(() => rmSync(join(folder, name), { force: true }))
   }
