@@ -3,7 +3,7 @@ import { someId, someTime } from "@vantelo/contracts/testing/samples"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
 import { describe, expect, it } from "vitest"
 import { SqliteProjectEventRepository } from "./SqliteProjectEventRepository.ts"
-import { SqliteProjectRepository } from "./SqliteProjectRepository.ts"
+import { PROJECT_COLUMNS, SqliteProjectRepository } from "./SqliteProjectRepository.ts"
 import { statusEvent, temporaryStorage } from "./testing/temporaryStorage.ts"
 
 const failedProject: ProjectSnapshot = {
@@ -37,6 +37,12 @@ describe("the projects table", () => {
     await projects.save(project)
     expect(await projects.findById(project.id)).toStrictEqual(project)
     expect(await projects.findById("another")).toBeUndefined()
+  })
+
+  it("has no column that a save would leave as it was", () => {
+    using storage = temporaryStorage()
+    const columns = storage.database.prepare("SELECT name FROM pragma_table_info('projects')").all()
+    expect(columns.map(({ name }) => name).toSorted()).toEqual(PROJECT_COLUMNS.toSorted())
   })
 
   it("lists the latest change first and leaves deleted projects out", async () => {

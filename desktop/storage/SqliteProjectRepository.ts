@@ -28,6 +28,9 @@ const projectTable = recordTable("projects", projectSnapshotSchema, {
   deleted_at: "deletedAt",
 })
 
+/** All that a save writes, in this order. */
+export const PROJECT_COLUMNS = projectTable.columnNames
+
 // Inside a transaction everything is synchronous, so the repository's work is also offered in that form.
 
 /** Creates the project's row or replaces all of it. Whether that is allowed is for the caller to check. */
