@@ -24,7 +24,9 @@ export const createNativeFill = (database: ProductDatabase, surroundings: Surrou
   const sources = new LocalStandardSourcePersistence(database)
   const artifacts = new LocalNativeFillArtifactStore()
   const agent = new VanteloNativeFillAgent({
-    ...{ sessions, artifacts, modelRoom },
+    sessions,
+    artifacts,
+    modelRoom,
     persistence: recovery,
     parser: new FixedDocumentSourceParser({ pythonExecutable, skillRoot }),
   })

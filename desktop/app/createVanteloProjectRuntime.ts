@@ -65,8 +65,15 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
   const { quick, worker, recovery, sessions, work, workflows, owner } = generation
   const files = new LocalProjectFileStore(projectsRoot)
   const surroundings: Surroundings = {
-    ...{ userData, runtime: presentationRuntime, modelRoom: options.modelRoom },
-    ...{ files, recovery, sessions, work, workflows, owner },
+    userData,
+    runtime: presentationRuntime,
+    files,
+    recovery,
+    sessions,
+    work,
+    workflows,
+    owner,
+    modelRoom: options.modelRoom,
   }
   const standard = createStandardWorkflow(database, surroundings)
   const templates = createTemplates(database, { ...surroundings, report: onWorkflowEvent })

@@ -44,7 +44,12 @@ const make = async (services: PluginServices, project: ProjectSnapshot, context:
   return (await services.exports.run(request)).exportVersion
 }
 
-const resultOf = (projectId: string, { id: exportId, version, pageCount, fileSize, warnings }: ExportVersion) => {
-  const deck = { exportId, version, pageCount, fileSize, warnings }
-  return { projectId, projectStatus: "COMPLETED", ...deck }
-}
+const resultOf = (projectId: string, { id: exportId, version, pageCount, fileSize, warnings }: ExportVersion) => ({
+  projectId,
+  projectStatus: "COMPLETED",
+  exportId,
+  version,
+  pageCount,
+  fileSize,
+  warnings,
+})

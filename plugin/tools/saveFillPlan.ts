@@ -42,8 +42,11 @@ Leave out whatever stays as it is. A plan that was refused can be mended and sen
         }
         const draft = { revision: 0, status: "draft", acceptedWarningCodes: [] }
         const plan = await saved(project, nativeFillPlanSchema.parse({ schemaVersion, ...draft, slides }))
-        const { revision, slides: planned } = plan
-        return answer("Fill plan saved", { projectId: project.id, revision, slideCount: planned.length })
+        return answer("Fill plan saved", {
+          projectId: project.id,
+          revision: plan.revision,
+          slideCount: plan.slides.length,
+        })
       }),
   })
 

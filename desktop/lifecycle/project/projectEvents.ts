@@ -20,13 +20,20 @@ export const statusEvent = (event: ProjectStatusChange, id: string, sessionId?: 
 
 /** The history's entry for what was done with a project, which led to its present state unless `details` say otherwise. */
 export const workEvent = (
-  { id: projectId, sessionId, status: stage, updatedAt: createdAt }: ProjectSnapshot,
+  project: ProjectSnapshot,
   eventType: string,
   payload: ProjectEvent["payload"],
   details: Partial<Pick<ProjectEvent, "id" | "stage" | "status" | "createdAt">> = {},
 ): ProjectEvent => ({
-  ...{ id: randomUUID(), projectId, ...(sessionId && { sessionId }) },
-  ...{ eventType, stage, status: "completed", payload, createdAt, ...details },
+  id: randomUUID(),
+  projectId: project.id,
+  ...(project.sessionId && { sessionId: project.sessionId }),
+  eventType,
+  stage: project.status,
+  status: "completed",
+  payload,
+  createdAt: project.updatedAt,
+  ...details,
 })
 
 export const bindingEvent = (event: ProjectSessionBinding, id: string): ProjectEvent =>

@@ -48,8 +48,13 @@ export const openGeneratedDeck = async () => {
       const { exportVersion, stagedArtifact } = stageExport(project(), version)
       const { pageCount, fileSize, warnings } = exportVersion
       return {
-        ...{ stagedPptxPath: stagedArtifact.pptxPath, stagedReportPath: stagedArtifact.reportPath },
-        ...{ pageCount, fileSize, postflightStatus: "passed", sourceDigest: runtime.digest, warnings },
+        stagedPptxPath: stagedArtifact.pptxPath,
+        stagedReportPath: stagedArtifact.reportPath,
+        pageCount,
+        fileSize,
+        postflightStatus: "passed",
+        sourceDigest: runtime.digest,
+        warnings,
       }
     },
   }

@@ -86,17 +86,18 @@ export const addSlides = (database: ProductDatabase, project: ProjectSnapshot, c
       pageKey: `P0${index + 1}`,
       file: pageFile(index + 1, "content", project.pageCount).replace("svg_output/", ""),
     }
-    const { slideId: id, pageIndex: page_index, pageKey: page_key, file } = slide
     saveRow(database, "slides", {
-      ...{
-        id,
-        project_id: project.id,
-        page_key,
-        page_index,
-        page_type: "content",
-        svg_source_path: `svg_output/${file}`,
-      },
-      ...{ status: "GENERATED", is_locked: 0, has_unsaved_changes: 0, created_at: someTime, updated_at: someTime },
+      id: slide.slideId,
+      project_id: project.id,
+      page_key: slide.pageKey,
+      page_index: slide.pageIndex,
+      page_type: "content",
+      status: "GENERATED",
+      svg_source_path: `svg_output/${slide.file}`,
+      is_locked: 0,
+      has_unsaved_changes: 0,
+      created_at: someTime,
+      updated_at: someTime,
     })
     writeFileSync(join(project.projectPath, "svg_output", slide.file), `<svg>${index + 1}</svg>`)
     return slide

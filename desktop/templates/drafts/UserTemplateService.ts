@@ -56,7 +56,9 @@ export class UserTemplateService {
     const at = this.#options.now()
     const { suggestedName, brief } = fields
     return this.#begin(at, {
-      ...{ id: templateId, operation: "create", activity: drafts.begun("ANALYZING_SOURCE", at) },
+      id: templateId,
+      operation: "create",
+      activity: drafts.begun("ANALYZING_SOURCE", at),
       ...(suggestedName && { suggestedName }),
       ...(brief && { brief }),
     })
@@ -241,14 +243,14 @@ export class UserTemplateService {
     fields: Pick<UserTemplateDraft, "id" | "operation"> & Partial<UserTemplateDraft>,
   ): Promise<UserTemplateDraft> {
     const { runtimeVersion, files } = this.#options
-    const times = { createdAt: at, updatedAt: at }
     try {
       return await this.#save({
         schemaVersion: 1,
         status: "ANALYZING",
         runtimeVersion,
         warnings: [],
-        ...times,
+        createdAt: at,
+        updatedAt: at,
         ...fields,
       })
     } catch (failure) {
@@ -259,7 +261,10 @@ export class UserTemplateService {
 
   #saveReplacement({ id, name, kind }: UserTemplateAsset, operation: "update" | "repair"): Promise<UserTemplateDraft> {
     return this.#begin(this.#options.now(), {
-      ...{ id, operation, templateId: id, suggestedName: name },
+      id,
+      operation,
+      templateId: id,
+      suggestedName: name,
       recommendation: {
         kind,
         title: drafts.titles[kind],

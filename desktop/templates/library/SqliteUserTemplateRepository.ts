@@ -35,9 +35,15 @@ export class SqliteUserTemplateRepository extends DatabaseStore {
   async saveDraft(input: UserTemplateDraft): Promise<void> {
     const draft = userTemplateDraftSchema.parse(input)
     const { id, templateId = null, operation, status, createdAt, updatedAt } = draft
-    const times = { created_at: createdAt, updated_at: updatedAt }
-    const row = { id, template_id: templateId, operation, status, draft_json: JSON.stringify(draft), ...times }
-    saveRow(this.database, "user_template_drafts", row)
+    saveRow(this.database, "user_template_drafts", {
+      id,
+      template_id: templateId,
+      operation,
+      status,
+      draft_json: JSON.stringify(draft),
+      created_at: createdAt,
+      updated_at: updatedAt,
+    })
   }
 
   async findDraftById(id: string): Promise<UserTemplateDraft | undefined> {
@@ -74,8 +80,15 @@ export class SqliteUserTemplateRepository extends DatabaseStore {
     const template = userTemplateAssetSchema.parse(input)
     const { id, name, kind, status, contentDigest, runtimeVersion, createdAt, updatedAt } = template
     saveRow(this.database, "user_templates", {
-      ...{ id, name, kind, status, content_digest: contentDigest, runtime_version: runtimeVersion },
-      ...{ template_json: JSON.stringify(template), created_at: createdAt, updated_at: updatedAt },
+      id,
+      name,
+      kind,
+      status,
+      content_digest: contentDigest,
+      runtime_version: runtimeVersion,
+      template_json: JSON.stringify(template),
+      created_at: createdAt,
+      updated_at: updatedAt,
     })
   }
 

@@ -23,6 +23,9 @@ export interface NativeFillRunView {
   readonly workflow: WorkflowSnapshot
 }
 
+/** Nobody hears of its events. */
+type NativeFillRunOptions = Omit<GenerationRunOptions, "onEvent">
+
 const GATE = "wait-plan-confirmation"
 
 /** What was made before its user is asked, by the steps that made it. */
@@ -40,7 +43,7 @@ export class NativeFillWorkflowRun {
   readonly #id: () => string
   readonly #now: () => string
 
-  constructor({ persistence, owner, id, now = () => new Date().toISOString() }: GenerationRunOptions) {
+  constructor({ persistence, owner, id, now = () => new Date().toISOString() }: NativeFillRunOptions) {
     this.#persistence = persistence
     this.#coordinator = new WorkflowCoordinator(persistence)
     this.#owner = owner

@@ -59,7 +59,10 @@ const startServices = (storage: ReturnType<typeof temporaryStorage>, id: string)
     stop: async () => workspace,
   }
   const { service, recover } = createBeautify(database, {
-    ...{ files, recovery: projects, generation, work: new ProjectWork() },
+    files,
+    recovery: projects,
+    generation,
+    work: new ProjectWork(),
     dazUrezid: { inspectBeautifySource: read, analyzeBeautifySource: read, validateBeautifyOutput: vi.fn() },
   })
   const deck = (name = "Old.pptx") => {
