@@ -52,10 +52,12 @@ test("events keep their order, also while a long one is on its way", async () =>
 })
 
 test("messages without an answer arrive in their order, whatever their length", async () => {
-  await page.evaluate(`for (const length of [200_000, 1, 90_000, 2]) api.tell("x".repeat(length))`)
-  await application.event("told", 4)
-  const lengths = application.events.filter(([name]) => name === "told").map(([, text]) => text.length)
-  expect(lengths).toEqual([200_000, 1, 90_000, 2])
+  // Short and long ones take different ways, and only now and then is the second one faster.
+  const lengths = Array.from({ length: 150 }, () => [70_000, 1]).flat()
+  await page.evaluate(`for (const length of ${JSON.stringify(lengths)}) api.tell("x".repeat(length))`)
+  await application.event("told", lengths.length)
+  const told = application.events.filter(([name]) => name === "told")
+  expect(told.map(([, text]) => text.length)).toEqual(lengths)
 })
 
 test("foreign pages and frames reach nothing", async () => {

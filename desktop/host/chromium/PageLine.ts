@@ -46,7 +46,11 @@ export class PageLine {
     parcels: ParcelOffice,
     receive: (message: PageMessage, reply: Reply) => void,
   ) {
-    this.mailbox = parcels.open((parcel) => this.#deliver(unpack(unwrap(parcel)) as PageMessage))
+    this.mailbox = parcels.open(async (parcel) => {
+      // Short messages come another way. The browser answers only when it has handed over those that were sent before.
+      await quietly(session.send("Runtime.evaluate", { expression: "0" }))
+      this.#deliver(unpack(unwrap(parcel)) as PageMessage)
+    })
     session.onClose(() => this.mailbox.close())
     this.#session = session
     this.#mainFrame = mainFrame

@@ -17,7 +17,7 @@ export interface Mailbox {
 }
 
 interface Box {
-  readonly receive: (parcel: Buffer) => void
+  readonly receive: (parcel: Buffer) => unknown
   readonly waiting: Map<string, Buffer>
 }
 
@@ -33,7 +33,8 @@ export class ParcelOffice {
     return this.#server.address()
   }
 
-  open(receive: (parcel: Buffer) => void): Mailbox {
+  /** The bridge script sends nothing more until the receiver is done. */
+  open(receive: (parcel: Buffer) => unknown): Mailbox {
     const secret = randomBytes(secretLength / 2).toString("hex")
     const waiting = new Map<string, Buffer>()
     this.#boxes.set(secret, { receive, waiting })
@@ -60,7 +61,7 @@ export class ParcelOffice {
       if (!parcel) return void response.writeHead(403).end()
       const { box, content } = parcel
       if (request.url === "/collect") return handOver(box, content.toString(), response)
-      box.receive(content)
+      await box.receive(content)
       response.writeHead(204).end()
     } catch {
       // The page went away while it sent.
