@@ -5,6 +5,7 @@ import {
   vanteloRecentWorkspaceStateSchema,
 } from "@vantelo/contracts/recentWorkspace"
 import type { VanteloProjectWorkspaceView } from "@vantelo/contracts/workspaceView"
+import { isRecord } from "../../files/isRecord.ts"
 
 /** Where the document lies. What is read there may be anything. */
 export interface WorkspaceStateStore {
@@ -109,9 +110,6 @@ export const recentOf = <Project extends { readonly id: string }>(
 
 /** Pages of earlier builds that calibration has taken the place of. */
 const formerViews: readonly unknown[] = ["editor", "quality", "exports"]
-
-const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
 
 export const migrateLegacyWorkspaceState = (stored: unknown): unknown => {
   if (!isRecord(stored) || !isRecord(stored["workspaces"])) return stored

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
+import { isRecord } from "../../files/isRecord.ts"
 import { readIfThere } from "../../files/readIfThere.ts"
 
 type Preferences = { readonly [name: string]: unknown }
@@ -36,9 +37,6 @@ const placeToFind = (present: unknown, place: string): Preferences => {
   const noted = steps.reduce<unknown>((part, step) => (isRecord(part) ? part[step] : undefined), present)
   return isRecord(noted) ? { browser: { app_window_placement: { [place]: noted } } } : {}
 }
-
-const isRecord = (value: unknown): value is Preferences =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
 
 const merged = (present: unknown, wanted: Preferences): Preferences => {
   const before = isRecord(present) ? present : {}

@@ -1,5 +1,6 @@
 import { isAbsolute } from "node:path"
 import { pathToFileURL } from "node:url"
+import { isRecord } from "../../files/isRecord.ts"
 
 /** How the engine's process learns of its model and its plugins: two variables with JSON in them. */
 export interface AgentEnvironment {
@@ -33,8 +34,6 @@ export interface ServerPluginOptions extends PluginOptions {
   readonly skillParentPath: string
 }
 
-type JsonObject = Readonly<Record<string, unknown>>
-
 /** Adds the product's plugin and skill to the configuration that the engine gets. */
 export const withVanteloServerPlugin = (
   environment: Readonly<Record<string, string>>,
@@ -45,10 +44,10 @@ export const withVanteloServerPlugin = (
   }
   const { pluginBundlePath, skillParentPath, ...pluginOptions } = options
   const document: unknown = JSON.parse(environment["TESSARET_CONFIG_CONTENT"] || "{}")
-  if (!isObject(document)) throw new Error("Tessaret configuration must be an object")
+  if (!isRecord(document)) throw new Error("Tessaret configuration must be an object")
   const { plugin = [], skills = {} } = document
   if (!Array.isArray(plugin)) throw new Error("Tessaret plugins must be an array")
-  if (!isObject(skills)) throw new Error("Tessaret skills configuration must be an object")
+  if (!isRecord(skills)) throw new Error("Tessaret skills configuration must be an object")
   const paths = skills["paths"] ?? []
   if (!isTexts(paths)) throw new Error("Tessaret skill paths must be an array of strings")
   const extended = {
@@ -58,9 +57,6 @@ export const withVanteloServerPlugin = (
   }
   return { ...environment, TESSARET_CONFIG_CONTENT: JSON.stringify(extended) }
 }
-
-const isObject = (value: unknown): value is JsonObject =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
 
 const isTexts = (value: unknown): value is readonly string[] =>
   Array.isArray(value) && value.every((each) => typeof each === "string")

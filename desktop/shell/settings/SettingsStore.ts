@@ -1,5 +1,6 @@
 import { mkdirSync, renameSync } from "node:fs"
 import { dirname } from "node:path"
+import { isRecord } from "../../files/isRecord.ts"
 import { readIfThere } from "../../files/readIfThere.ts"
 import { jsonText, replaceFile } from "../../files/replaceFile.ts"
 
@@ -59,7 +60,7 @@ const parse = (written: string): object | undefined => {
   if (text.trim() === "") return {}
   try {
     const document: unknown = JSON.parse(text)
-    return typeof document === "object" && document !== null && !Array.isArray(document) ? document : undefined
+    return isRecord(document) ? document : undefined
   } catch {
     return undefined
   }

@@ -1,5 +1,6 @@
 import { lstatSync, readdirSync, readFileSync, rmSync } from "node:fs"
 import { join } from "node:path"
+import { isRecord } from "../../files/isRecord.ts"
 
 export const EMPTY_STORE_MAX_BYTES = 128
 export const DRAFT_RETENTION_MS = 30 * 24 * 60 * 60 * 1000
@@ -86,5 +87,4 @@ export const isEmptyStore = (file: string, size: number): boolean => {
   }
 }
 
-const isEmptyObject = (value: unknown) =>
-  typeof value === "object" && value !== null && !Array.isArray(value) && Object.keys(value).length === 0
+const isEmptyObject = (value: unknown) => isRecord(value) && Object.keys(value).length === 0

@@ -1,4 +1,5 @@
 import { DESKTOP_NATIVE_KEYS, type DesktopNativeKey } from "@vantelo/contracts/desktopNativeTexts"
+import { isRecord } from "../../files/isRecord.ts"
 
 /** All native texts in one language, as a page sends them. */
 export interface DesktopNativeBundle {
@@ -23,9 +24,6 @@ export const parseDesktopNativeBundle = (value: unknown): DesktopNativeBundle | 
     DESKTOP_NATIVE_LOCALES.some((known) => known === locale) && isRecord(messages) && isComplete(messages)
   return isBundle ? (value as unknown as DesktopNativeBundle) : undefined
 }
-
-const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
 
 const isSmall = (value: object) => {
   try {

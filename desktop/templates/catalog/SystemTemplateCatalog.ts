@@ -11,6 +11,7 @@ import {
   type TemplateCatalogSnapshot,
   templateCatalogSnapshotSchema,
 } from "@vantelo/contracts/templateAsset"
+import { isRecord } from "../../files/isRecord.ts"
 import { requireAbsolute } from "../../files/paths.ts"
 import { requireOwnedFolder } from "../ownedFolder.ts"
 import { frontMatterOf, headingOf } from "./TemplateDesign.ts"
@@ -142,6 +143,6 @@ const readTemplate = async (library: string, { kind, id, about, runtimeVersion }
 }
 
 const requireRecord = (value: unknown): Readonly<Record<string, unknown>> => {
-  if (typeof value === "object" && value !== null && !Array.isArray(value)) return value as Record<string, unknown>
+  if (isRecord(value)) return value
   throw new Error("Template metadata must be an object")
 }

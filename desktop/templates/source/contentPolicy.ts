@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises"
 import { join } from "node:path"
+import { isRecord } from "../../files/isRecord.ts"
 import { replaceFile } from "../../files/replaceFile.ts"
 import type { TemplateImport } from "./TemplateImport.ts"
 
@@ -49,7 +50,7 @@ export const readContentPolicy = async (draft: string): Promise<ContentPolicy> =
 const objectIn = (text: string): Readonly<Record<string, unknown>> | undefined => {
   try {
     const value: unknown = JSON.parse(text)
-    return typeof value === "object" && value !== null && !Array.isArray(value) ? { ...value } : undefined
+    return isRecord(value) ? value : undefined
   } catch {
     return undefined
   }

@@ -1,4 +1,5 @@
 import type { Document, Element, Node } from "@xmldom/xmldom"
+import { isRecord } from "../../files/isRecord.ts"
 import { parseXml, SVG_NAMESPACE, withDescendants } from "../../runtime/svg/SvgDocument.ts"
 
 /** A page that stands for a slide of the user's deck. Its carriers stand for the slide's own objects. */
@@ -78,9 +79,6 @@ const metadataOf = (carrier: Element): Element | undefined =>
   [...withDescendants(carrier)].find(
     (element) => element.localName === "metadata" && element.getAttribute("type") === "application/json",
   )
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
 
 /** Nothing for whatever is no list. */
 export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])

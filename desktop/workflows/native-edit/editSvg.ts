@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from "node:util"
 import type { Element } from "@xmldom/xmldom"
 import type { NativeFillPlanSlide } from "@vantelo/contracts/nativeFill"
+import { isRecord } from "../../files/isRecord.ts"
 import { svgText } from "../../runtime/svg/SvgDocument.ts"
 import {
   carriersOf,
@@ -8,7 +9,6 @@ import {
   cellTextOf,
   dataOf,
   identityOf,
-  isRecord,
   kindOf,
   listOf,
   parseRoundtripSvg,

@@ -3,6 +3,7 @@ import { dirname, join } from "node:path"
 import { strategistResultSchema, type StrategistResult } from "@vantelo/contracts/confirmUi"
 import { type Stage1Recommendations, templateSelectionReceiptSchema } from "@vantelo/contracts/confirmUiStrategy"
 import type { ProjectSnapshot } from "@vantelo/contracts/project"
+import { isRecord } from "../../files/isRecord.ts"
 import { canonicalProjectFolder, requireAbsolute, samePath } from "../../files/paths.ts"
 import { requireArtifactFile } from "../../storage/artifactFile.ts"
 import { atomicWriteJson } from "./atomicWriteJson.ts"
@@ -127,14 +128,11 @@ const readTemplates = (root: string): ChosenTemplates => {
   }
 }
 
-const isObject = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === "object" && value !== null
-
 const readUnfinishedStage2 = (root: string) => {
   try {
     const document = readJson(root, STAGE_2_FILE)
-    if (!isObject(document) || document["stage"] !== "stage2") return undefined
-    return isObject(document["template_application"]) ? undefined : document
+    if (!isRecord(document) || document["stage"] !== "stage2") return undefined
+    return isRecord(document["template_application"]) ? undefined : document
   } catch {
     // There is nothing to complete yet. The UI reports it if the document is still missing when it is needed.
     return undefined
