@@ -174,6 +174,7 @@ export const createVanteloProjectRuntime = (options: ProjectRuntimeOptions) => {
     /** Leaves for the next start what the engine's end would break. */
     async pause(): Promise<void> {
       await templates.pause().catch(report("template.pause-failed"))
+      for (const { id } of await repository.list()) await nativeFill?.workspace.pause(id)
       await worker.close()
     },
     async close(): Promise<void> {

@@ -111,6 +111,7 @@ const open = async () => {
       death,
       load: () => service.load(id),
       stop: () => work.stopAgent(id),
+      pause: () => service.pause(id),
       start: async () => service.start(await seen()),
       confirm: async () => service.confirm(await seen()),
       revise: async (next: NativeFillPlan) =>
@@ -233,6 +234,21 @@ describe("a deck with new content", () => {
     const { projectStatus, workflow, activity } = await application.load()
     expect([projectStatus, workflow?.failure, activity.state]).toEqual(["IMPORTING", undefined, "cancelled"])
     expect((await fill.application().start()).plan).toBeDefined()
+  })
+
+  it("says that the application was closed when this ends the planning", async () => {
+    using fill = await open()
+    const closed = async () => {
+      await application.pause()
+      throw new Error("The engine has ended")
+    }
+    const application = fill.application({ plan: closed })
+    await expect(application.start()).rejects.toThrow("The engine has ended")
+    const next = fill.application()
+    await next.recover()
+    const { projectStatus, workflow } = await next.load()
+    expect([projectStatus, workflow?.failure?.code]).toEqual(["IMPORTING", "WORKFLOW_RESUME_UNSUPPORTED"])
+    expect((await next.start()).plan).toBeDefined()
   })
 
   it("comes back to its plan when it can't be written, which can be changed and written again", async () => {

@@ -165,6 +165,12 @@ export class NativeFillService {
     })
   }
 
+  /** Says that the application's end cuts the work short, before the engine's end can look like a failure of its own. */
+  async pause(projectId: string): Promise<void> {
+    const { work, workflow } = this.#options
+    if (work.isUnderWay(projectId, "planning", "exporting")) await workflow.abandon(projectId)
+  }
+
   /**
    * Brings a project in order that was left in the middle when the application ended. What was done but for its last entry
    * is completed.
