@@ -213,6 +213,12 @@ it.each([
   expect(followed("chart", data(24, 24), `${marks}<text id="t" x="12" y="40">24</text>`, "9").data).toEqual(data(24, 9))
 })
 
+it("changes no slice of a pie for the only label of two that have none", () => {
+  const data = { type: "pie", categories: ["May", "June", "July", "August"], series: [{ values: [24, 0, 0, 24] }] }
+  const slices = '<path d="M50 50L50 0A50 50 0 0 1 50 100Z"/><path d="M50 50L50 100A50 50 0 0 1 50 0Z"/>'
+  expect(followed("chart", data, `${slices}<text id="t" x="50" y="2">0</text>`, "9").data).toEqual(data)
+})
+
 it("keeps in mind whose number a label tells, whatever is typed on the way", () => {
   const lines = (one: number) => ({
     type: "line",

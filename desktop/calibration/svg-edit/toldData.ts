@@ -126,7 +126,9 @@ const nearestOf = (equal: readonly Place[], text: Element, { data, chart }: Tell
   const distances = marked.map(({ key }, index) =>
     equal.some((place) => place.key === key) ? distanceTo(text, marks[index]!) : Infinity,
   )
-  return marked[distances.indexOf(Math.min(...distances))]
+  const least = Math.min(...distances)
+  // A pie has no slice for nothing.
+  return least < Infinity ? marked[distances.indexOf(least)] : undefined
 }
 
 /** One of the data, a number along an axis, or words beside the data, which the deck has as they are written. */
