@@ -76,10 +76,7 @@ const beginsScript = (address: string) =>
 const positive = (numbers: readonly number[]) => numbers.every((value) => Number.isFinite(value) && value > 0)
 
 export const readCanvas = (root: Element): { readonly width: number; readonly height: number } => {
-  const box = (root.getAttribute("viewBox") ?? "")
-    .trim()
-    .split(/[\s,]+/)
-    .map(Number)
+  const box = numbersIn(root.getAttribute("viewBox") ?? "")
   const [, , width = 0, height = 0] = box
   if (box.length === 4 && box.every(Number.isFinite) && positive([width, height])) return { width, height }
   return { width: positiveNumber(root, "width"), height: positiveNumber(root, "height") }
@@ -92,12 +89,28 @@ const positiveNumber = (element: Element, name: string): number => {
   return value
 }
 
+/** Parted by blanks or commas, as lists are in SVG. */
+export const numbersIn = (written: string): readonly number[] =>
+  written
+    .trim()
+    .split(/[\s,]+/)
+    .map(Number)
+
 /** Not a number when it has a unit; 0 without the attribute. */
 export const numberAttribute = (element: Element, name: string): number => Number(element.getAttribute(name) ?? 0)
 
+/** All of one kind in a group, in the order in which they are drawn. */
+export const elementsIn = (group: Element, name: string): readonly Element[] =>
+  Array.from(withDescendants(group)).filter(({ localName }) => localName === name)
+
+/** The element and all that it is in, from the inside out. */
+export function* withAncestors(element: Element): Generator<Element, void, undefined> {
+  for (let each: Element | null = element; each?.getAttribute; each = each.parentNode as Element | null) yield each
+}
+
 /** The attribute as it applies to the element: its own, or that of the nearest parent that has one, up to an outer one. */
 export const inherited = (element: Element, name: string, outer?: Element): string | undefined => {
-  for (let each: Element | null = element; each?.getAttribute; each = each.parentNode as Element | null) {
+  for (const each of withAncestors(element)) {
     if (each === outer) return undefined
     const value = each.getAttribute(name)?.trim()
     if (value) return value

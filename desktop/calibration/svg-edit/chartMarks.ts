@@ -1,17 +1,8 @@
 /** The slices of a drawn pie and the dots of a scatter chart: where numbers are equal, a label tells that of the nearest one. */
 import type { Element } from "@xmldom/xmldom"
-import { withDescendants } from "../../runtime/svg/SvgDocument.ts"
-import { placeOf } from "./chartAxes.ts"
-import { matrixOf, transformBox } from "./Matrix.ts"
-import { numberAttribute } from "./SvgPage.ts"
-
-type Point = Readonly<Record<"x" | "y", number>>
-
-const numbersIn = (text: string) =>
-  text
-    .trim()
-    .split(/[\s,]+/)
-    .map(Number)
+import { isRound, type Json, type Place } from "./dataPlaces.ts"
+import { matrixOf, type Point, transformPoint } from "./Matrix.ts"
+import { elementsIn, numberAttribute, numbersIn } from "./SvgPage.ts"
 
 /** The middle of a slice's rim, which is the first arc of its path. */
 const middleOfRim = (slice: Element): readonly Point[] => {
@@ -30,15 +21,13 @@ const middleOfDot = (dot: Element): readonly Point[] => [
   { x: numberAttribute(dot, "cx"), y: numberAttribute(dot, "cy") },
 ]
 
-/** In the order of the numbers that they show, as authors draw them. */
-export const marksOf = (type: unknown, group: Element): readonly Point[] => {
-  const [kind, middleOf] = type === "scatter" ? (["circle", middleOfDot] as const) : (["path", middleOfRim] as const)
-  return Array.from(withDescendants(group))
-    .filter(({ localName }) => localName === kind)
-    .flatMap((mark) => middleOf(mark).map((point) => transformBox(matrixOf(mark), { ...point, width: 0, height: 0 })))
-}
-
-export const distanceTo = (text: Element, mark: Point): number => {
-  const { x, y } = placeOf(text)
-  return Math.hypot(x - mark.x, y - mark.y)
+/** Of the numbers, in whose order authors draw them; none if there are more or fewer. */
+export const marksOf = (group: Element, data: Json, numbers: readonly Place[]): ReadonlyMap<Place, Point> => {
+  const isScatter = data["type"] === "scatter"
+  const marks = elementsIn(group, isScatter ? "circle" : "path").flatMap((mark) =>
+    (isScatter ? middleOfDot(mark) : middleOfRim(mark)).map((point) => transformPoint(matrixOf(mark), point)),
+  )
+  // A pie has no slice for nothing.
+  const shown = numbers.filter(({ value }) => !isRound(data) || Number(value) > 0)
+  return new Map(marks.length === shown.length ? shown.map((number, index) => [number, marks[index]!]) : [])
 }

@@ -2,7 +2,7 @@
 import type { Element } from "@xmldom/xmldom"
 import { withDescendants } from "../../runtime/svg/SvgDocument.ts"
 import { type Box, tidy } from "./Matrix.ts"
-import { readCanvas } from "./SvgPage.ts"
+import { numbersIn, readCanvas } from "./SvgPage.ts"
 
 const attribute = "data-pptx-bounds"
 
@@ -10,10 +10,7 @@ export const declaresBounds = (element: Element): boolean => Boolean(element.get
 
 /** Nothing if the element declares none, or no box. */
 export const readBounds = (element: Element): Box | undefined => {
-  const numbers = (element.getAttribute(attribute) ?? "")
-    .trim()
-    .split(/[\s,]+/)
-    .map(Number)
+  const numbers = numbersIn(element.getAttribute(attribute) ?? "")
   const [x = 0, y = 0, width = 0, height = 0] = numbers
   const isBox = numbers.length === 4 && numbers.every(Number.isFinite) && width > 0 && height > 0
   return isBox ? { x, y, width, height } : undefined
