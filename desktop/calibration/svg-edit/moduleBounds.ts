@@ -2,7 +2,7 @@
 import type { Element } from "@xmldom/xmldom"
 import { withDescendants } from "../../runtime/svg/SvgDocument.ts"
 import { type Box, tidy } from "./Matrix.ts"
-import { numbersIn, readCanvas } from "./SvgPage.ts"
+import { numbersIn, readCanvas, withAncestors } from "./SvgPage.ts"
 
 const attribute = "data-pptx-bounds"
 
@@ -37,7 +37,7 @@ export const moveBounds = (element: Element, dx: number, dy: number): void => {
  */
 export const coverInBounds = (element: Element, { y, height }: Box): void => {
   const canvas = readCanvas(element.ownerDocument!.documentElement!)
-  for (let each = element.parentNode as Element | null; each?.getAttribute; each = each.parentNode as Element | null) {
+  for (const each of withAncestors(element.parentNode as Element)) {
     if (each.hasAttribute("data-pptx-replace-with")) return
     const bounds = readBounds(each)
     if (!bounds) continue

@@ -3,6 +3,7 @@
  * The skill pack reads pages by the same rules.
  */
 import type { Element } from "@xmldom/xmldom"
+import { withAncestors } from "./SvgPage.ts"
 import { lineText, readLines, sizeOf, type TextLine } from "./textLines.ts"
 
 /** Marks where the deck begins a paragraph: its lines flow when somebody edits it there. */
@@ -88,12 +89,9 @@ export const typedText = (text: Element): string =>
 /** In pixels. From this size on the skill pack takes text for a headline, and leaves its lines as they are. */
 const largeText = 32
 
-export const isHeadline = (text: Element): boolean => {
-  for (let each: Element | null = text; each?.getAttribute; each = each.parentNode as Element | null) {
-    if (/^(?:ctrT|t)itle$/.test(each.getAttribute("data-pptx-placeholder") ?? "")) return true
-  }
-  return sizeOf(text) >= largeText
-}
+export const isHeadline = (text: Element): boolean =>
+  sizeOf(text) >= largeText ||
+  [...withAncestors(text)].some((each) => /^(?:ctrT|t)itle$/.test(each.getAttribute("data-pptx-placeholder") ?? ""))
 
 /** Tells the deck which lines flow. What somebody begins within a headline is a line of it, and no second headline. */
 export const markParagraphs = (paragraphs: readonly (readonly Element[])[], isOne: boolean): void => {

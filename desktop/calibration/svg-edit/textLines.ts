@@ -2,7 +2,7 @@
 import type { Element, Node, Text } from "@xmldom/xmldom"
 import { childrenOf, withDescendants } from "../../runtime/svg/SvgDocument.ts"
 import { tidy } from "./Matrix.ts"
-import { inherited, numberAttribute } from "./SvgPage.ts"
+import { inherited, numberAttribute, withAncestors } from "./SvgPage.ts"
 
 export interface TextLine {
   /** Where the baseline begins, or has its middle or end, as the text's anchor says. */
@@ -13,7 +13,7 @@ export interface TextLine {
   readonly nodes: readonly Text[]
 }
 
-const isText = (node: Node): node is Text => node.nodeType === 3 || node.nodeType === 4
+export const isText = (node: Node): node is Text => node.nodeType === 3 || node.nodeType === 4
 const isElement = (node: Node): node is Element => node.nodeType === 1
 
 /** Blanks between the tags of two lines are no part of either. */
@@ -119,11 +119,8 @@ export const shiftText = (text: Element, name: "x" | "y", way: number): void => 
   }
 }
 
-export const closestText = (element: Element): Element => {
-  let text = element
-  while (text.localName !== "text" && text.parentNode && isElement(text.parentNode)) text = text.parentNode
-  return text
-}
+export const closestText = (element: Element): Element =>
+  [...withAncestors(element)].find(({ localName }) => localName === "text") ?? element
 
 /** The child of the text in which the node lies. */
 export const partOf = (text: Element, node: Node): Node => {
@@ -132,18 +129,13 @@ export const partOf = (text: Element, node: Node): Node => {
   return part
 }
 
-export const isInside = (element: Element, node: Node | null): boolean => {
-  for (let each = node; each; each = each.parentNode) if (each === element) return true
-  return false
-}
-
 /** How the words look that don't stand out: as the element says or, where each has a look of its own, as most do. */
 export const mainLook = (element: Element, name: string): string | undefined => {
   const ownLooks = new Map<string, number>()
   for (const { data, parentNode } of readLines(closestText(element)).flatMap(({ nodes }) => nodes)) {
     const part = parentNode as Element
     const words = data.trim().length
-    if (words === 0 || !isInside(element, part)) continue
+    if (words === 0 || ![...withAncestors(part)].includes(element)) continue
     const look = inherited(part, name, element)
     if (look === undefined) return inherited(element, name)
     ownLooks.set(look, (ownLooks.get(look) ?? 0) + words)
