@@ -3,14 +3,11 @@ import type { SqliteCalibrationHistoryPersistence } from "../stores/SqliteCalibr
 import type { PageCommand, PageEdits } from "./PageEdits.ts"
 import { restoreVersion, type RestoreOptions } from "./restoreVersion.ts"
 
-/** What a version tells about the way that led to it. */
-export type DeckStep = Pick<CalibrationVersion, "baseVersionId" | "intent">
-
 /**
  * The versions that lead back before an accepted change of the whole deck, and forth again. They follow from the deck's
  * versions alone, so that a restart ends nothing. Any other version does, as leaving a page ends the steps of its edits.
  */
-export const deckStepsOf = (versions: readonly DeckStep[]) => {
+export const deckStepsOf = (versions: readonly CalibrationVersion[]) => {
   let past: string[] = []
   let future: string[] = []
   for (const { baseVersionId: before = "", intent = "" } of versions) {

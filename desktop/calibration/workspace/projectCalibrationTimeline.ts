@@ -1,31 +1,6 @@
 import type { CalibrationTimelineEntry } from "@vantelo/contracts/calibration"
-import type { DeckStep } from "./deckSteps.ts"
-
-interface OfVersion {
-  readonly id: string
-  readonly calibrationVersionId: string
-}
-
-/** What has happened to the deck, of each kind in the order in which it happened. */
-export interface CalibrationEvents {
-  readonly versions: readonly (DeckStep & {
-    readonly id: string
-    readonly source: string
-    readonly createdAt: string
-  })[]
-  readonly proposals: readonly {
-    readonly id: string
-    readonly baseVersionId: string
-    readonly status: string
-    readonly createdAt: string
-    readonly updatedAt: string
-  }[]
-  readonly evidence: readonly (OfVersion & { readonly category: string; readonly checkedAt: string })[]
-  readonly warningAcceptances: readonly (OfVersion & { readonly acceptedAt: string })[]
-  readonly confirmations: readonly (OfVersion & { readonly confirmedAt: string })[]
-}
-
-type Proposal = CalibrationEvents["proposals"][number]
+import type { StoredProposal } from "../stores/CalibrationProposal.ts"
+import type { CalibrationHistory } from "../stores/SqliteCalibrationHistoryPersistence.ts"
 
 interface DeckExport {
   readonly id: string
@@ -37,7 +12,7 @@ interface DeckExport {
 const resolved: ReadonlySet<string> = new Set(["ACCEPTED", "REJECTED", "CANCELLED", "CONFLICTED"])
 
 /** Whoever keeps what is done of a proposal goes on with another one, made as this one ended: nobody has decided yet. */
-const isReplaced = ({ status, updatedAt }: Proposal, proposals: readonly Proposal[]) =>
+const isReplaced = ({ status, updatedAt }: StoredProposal, proposals: readonly StoredProposal[]) =>
   status === "REJECTED" && proposals.some(({ createdAt }) => createdAt === updatedAt)
 
 const versionSummaries: Readonly<Record<string, string>> = { RESTORE: "restored", CHECKPOINT: "changed" }
@@ -57,7 +32,7 @@ const entry = (
 
 /** The newest first. */
 export const projectCalibrationTimeline = (
-  { versions, proposals, evidence, warningAcceptances, confirmations }: CalibrationEvents,
+  { versions, proposals, evidence, warningAcceptances, confirmations }: CalibrationHistory,
   exports: readonly DeckExport[],
 ): CalibrationTimelineEntry[] =>
   [

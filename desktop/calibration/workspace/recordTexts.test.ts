@@ -2,6 +2,7 @@ import type { CalibrationQualityIssue } from "@vantelo/contracts/calibration"
 import { expect, it } from "vitest"
 import { buildCalibrationQueue } from "./buildCalibrationQueue.ts"
 import { calibrationIssueSummaryKey } from "./calibrationIssues.ts"
+import type { CalibrationHistory } from "../stores/SqliteCalibrationHistoryPersistence.ts"
 import { projectCalibrationTimeline } from "./projectCalibrationTimeline.ts"
 import { en } from "../../../renderer/localisation/en.ts"
 
@@ -41,7 +42,7 @@ const events = {
   evidence: [{ ...event, category: "FINAL_QUALITY", checkedAt: "" }],
   warningAcceptances: [{ ...event, acceptedAt: "" }],
   confirmations: [{ ...event, confirmedAt: "" }],
-}
+} as unknown as CalibrationHistory
 
 it("has words for whatever the application tells of a deck", () => {
   const issues = [

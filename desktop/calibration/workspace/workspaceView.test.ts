@@ -1,5 +1,6 @@
 import { expect, it } from "vitest"
 import type { CalibrationProposal, CalibrationQualityIssue } from "@vantelo/contracts/calibration"
+import type { CalibrationHistory } from "../stores/SqliteCalibrationHistoryPersistence.ts"
 import { buildCalibrationQueue, calculateDeliveryReadiness } from "./buildCalibrationQueue.ts"
 import { pageCalibrationCapabilities, workspaceCalibrationCapabilities } from "./calibrationCapabilities.ts"
 import { projectCalibrationTimeline } from "./projectCalibrationTimeline.ts"
@@ -71,7 +72,7 @@ it("tells what happened, the newest first", () => {
     })),
     warningAcceptances: [{ id: "w", ...of, acceptedAt: at(13) }],
     confirmations: [{ id: "c", ...of, confirmedAt: at(13) }],
-  }
+  } as unknown as CalibrationHistory
   const timeline = projectCalibrationTimeline(history, [{ id: "e", createdAt: at(14) }])
   expect(timeline.map(({ summary }) => summary.replace("calibration.timeline.", ""))).toEqual([
     "exported",
