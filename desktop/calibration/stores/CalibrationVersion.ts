@@ -104,7 +104,7 @@ const read = (database: ProductDatabase, row: Row): CalibrationVersion => {
 const finder = finderIn("calibration_versions", read)
 export const findVersion = finder("AND id = ?")
 export const findCurrentVersion = finder("AND is_current = 1")
-export const findBaseline = finder("AND source = 'BASELINE'")
+const findBaseline = finder("AND source = 'BASELINE'")
 
 /** All versions from the oldest on, damaged ones included. The pages of those that are known aren't read again. */
 export const listVersions = (

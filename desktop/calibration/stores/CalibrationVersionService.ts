@@ -229,7 +229,7 @@ const requireDeck = ({ projectId, projectPath }: Deck) => {
   if (projectId.trim() === "" || projectPath.trim() === "") throw new Error("Calibration Project identity is required")
 }
 
-export const requireVersionPage = ({ slides }: CalibrationVersion, slideId: string): VersionPage => {
+const requireVersionPage = ({ slides }: CalibrationVersion, slideId: string): VersionPage => {
   const page = slides.find((slide) => slide.slideId === slideId)
   if (!page) throw new Error("Calibration page is not part of the Version")
   return page

@@ -24,7 +24,7 @@ export const MAX_SVG_BYTES = 10 * 2 ** 20
 export const CALIBRATION_FOLDER = ".vantelo/calibration"
 
 /** Makes the folder if it isn't there. Links may lead to another place in the parent, not out of it. */
-export const childDirectory = (parent: string, name: string): string => {
+const childDirectory = (parent: string, name: string): string => {
   if (!/^[\w.-]+$/.test(name)) throw new Error("Calibration directory name is invalid")
   const path = join(parent, name)
   if (!statSync(path, { throwIfNoEntry: false })) mkdirSync(path, { recursive: true })
@@ -98,7 +98,7 @@ const readBounded = (file: string): Buffer => {
 }
 
 /** The text of a page that has to be the one with this digest. */
-export const readSvgWith = (digest: string, file: string, changed: string): string => {
+const readSvgWith = (digest: string, file: string, changed: string): string => {
   const svg = readSvg(file)
   if (sha256(svg) !== digest) throw new Error(changed)
   return svg

@@ -33,7 +33,7 @@ const functions: Readonly<Record<string, (values: readonly number[]) => Matrix>>
 const term = /(?<![A-Za-z])([A-Za-z]+)\s*\(([^()]*)\)/g
 
 /** What a `transform` attribute says. A term that browsers wouldn't understand moves nothing. */
-export const parseTransform = (transform: string): Matrix =>
+const parseTransform = (transform: string): Matrix =>
   [...transform.matchAll(term)].reduce<Matrix>((sum, [, name = "", written = ""]) => {
     const values = numbersIn(written)
     const known = Object.hasOwn(functions, name) && values.every(Number.isFinite)

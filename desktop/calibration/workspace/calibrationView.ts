@@ -207,7 +207,7 @@ const pageView = (
   }
 }
 
-export const resolveFocus = (
+const resolveFocus = (
   focus: CalibrationFocus | undefined,
   pages: CalibrationSource["pages"],
   queue: Workspace["queue"],
