@@ -1,9 +1,8 @@
 /** A page as it may be edited: read with care, and refused when it holds anything that a browser would run. */
 import type { Document, Element } from "@xmldom/xmldom"
+import { MAX_SVG_BYTES } from "../stores/calibrationFiles.ts"
 import { unwritable } from "./pastedText.ts"
 import { parseXml, SVG_NAMESPACE, svgText, withDescendants } from "../../runtime/svg/SvgDocument.ts"
-
-export const MAX_SVG_BYTES = 10 * 1024 * 1024
 
 const FORBIDDEN_ELEMENTS: ReadonlySet<string | null> = new Set(
   `script foreignObject iframe object embed audio video animate animateColor animateMotion animateTransform set`.split(

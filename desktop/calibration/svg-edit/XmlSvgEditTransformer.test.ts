@@ -1,6 +1,6 @@
 import { expect, it } from "vitest"
 import type { SvgEditCommand } from "@vantelo/contracts/slideEditing"
-import { MAX_SVG_BYTES } from "./SvgPage.ts"
+import { MAX_SVG_BYTES } from "../stores/calibrationFiles.ts"
 import { XmlSvgEditTransformer } from "./XmlSvgEditTransformer.ts"
 
 const transformer = new XmlSvgEditTransformer()

@@ -4,7 +4,8 @@ import { type Box, joinBoxes } from "./Matrix.ts"
 import { inherited } from "./SvgPage.ts"
 import { anchorOf, readLines, shownTexts, sizeIn, type TextLine } from "./textLines.ts"
 
-const LINE_HEIGHT = 1.2
+/** In font sizes. */
+export const lineHeight = 1.2
 
 const anchors = { start: 0, middle: 0.5, end: 1 }
 
@@ -49,12 +50,12 @@ const lineBox = ({ x, y, owner, nodes }: TextLine, width: number): Box => {
     x: x - anchors[anchorOf(owner)] * width,
     y: y - size,
     width: Math.max(width, size),
-    height: size * LINE_HEIGHT,
+    height: size * lineHeight,
   }
 }
 
 /** Somewhere to click, where words were and others may come. */
 const emptyBox = (text: Element, { x, y }: TextLine): Box => {
   const size = sizeIn(text)
-  return { x, y: y - size, width: size, height: size * LINE_HEIGHT }
+  return { x, y: y - size, width: size, height: size * lineHeight }
 }

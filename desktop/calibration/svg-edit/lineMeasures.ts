@@ -1,6 +1,6 @@
 import type { Element } from "@xmldom/xmldom"
 import type { TextWidths } from "../../runtime/svg/TextWidths.ts"
-import { widthOfWords } from "./layOutText.ts"
+import { lineHeight, widthOfWords } from "./layOutText.ts"
 import { tidy } from "./Matrix.ts"
 import { listMarkOf, type Paragraph } from "./paragraphs.ts"
 import { anchorOf, sizeOf } from "./textLines.ts"
@@ -16,8 +16,6 @@ export interface LineMeasures {
   /** How far the further lines of this one's paragraph stand to the right of it. */
   readonly hangOf: (line: Element) => number
 }
-
-const lineHeight = 1.2
 
 export const measureLines = (paragraphs: readonly Paragraph[], factor: number, widths: TextWidths): LineMeasures => {
   const lines = paragraphs.flatMap((paragraph) =>

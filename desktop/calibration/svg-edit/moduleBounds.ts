@@ -2,6 +2,7 @@
 import type { Element } from "@xmldom/xmldom"
 import { withDescendants } from "../../runtime/svg/SvgDocument.ts"
 import { type Box, tidy } from "./Matrix.ts"
+import { isNativeGroup } from "./nativeData.ts"
 import { numbersIn, readCanvas, withAncestors } from "./SvgPage.ts"
 
 const attribute = "data-pptx-bounds"
@@ -38,7 +39,7 @@ export const moveBounds = (element: Element, dx: number, dy: number): void => {
 export const coverInBounds = (element: Element, { y, height }: Box): void => {
   const canvas = readCanvas(element.ownerDocument!.documentElement!)
   for (const each of withAncestors(element.parentNode as Element)) {
-    if (each.hasAttribute("data-pptx-replace-with")) return
+    if (isNativeGroup(each)) return
     const bounds = readBounds(each)
     if (!bounds) continue
     const top = Math.max(0, Math.min(bounds.y, Math.floor(y)))

@@ -78,6 +78,7 @@ export const cellToldBy = (group: Element, data: Json, text: Element): Place | "
 export interface DrawnChart {
   readonly group: Element
   readonly data: Json
+  /** All of the data, as they were when the chart was read. */
   readonly numbers: ReturnType<typeof numbersOf>
   readonly style: NumberStyle
   readonly readLabel: ReturnType<typeof labelReader>
