@@ -62,6 +62,29 @@ it("asks for a number that it can't read, and forgets the data of a chart that i
 })
 
 it.each([
+  ["€24 million", "US$ 26 million"],
+  ["24 Mio. €", "$26 million"],
+  ["$24M", "$26 million"],
+  ["24 boats", "26"],
+])("keeps a chart whose labels change one after the other from %j to %j", (written, next) => {
+  const data = (...values: readonly number[]) => ({ type: "column", categories: [1, 2, 3, 4], series: [{ values }] })
+  const labels = [24, 31, 28, 45].map(
+    (number, index) => `<text id="v${index}" x="${index * 50}">${written.replace("24", String(number))}</text>`,
+  )
+  const chart = `<g data-pptx-replace-with="chart"><metadata>${JSON.stringify(data(24, 31, 28, 45))}</metadata>
+    ${labels.join("")}</g>`
+  const commands = [26.4, 34.1, 30.8, 49.5].map((number, index): SvgEditCommand => {
+    return { type: "set-text", elementId: `v${index}`, value: next.replace("26", String(number)) }
+  })
+  const { svg } = new XmlSvgEditTransformer().apply(
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1280 720">${chart}</svg>`,
+    commands,
+  )
+  expect(svg).toContain("replace-with")
+  expect(svg).toContain(JSON.stringify(data(26.4, 34.1, 30.8, 49.5)))
+})
+
+it.each([
   ["10", 10],
   ["10 %", "10 %"],
   ["", ""],

@@ -128,10 +128,18 @@ const askForNumber = (group: Element, label: Element, next: string): void => {
   keepDrawing(group)
 }
 
+/** Labels are known by how all of them are written, and from now on one may be written otherwise. */
+const rememberNumbers = ({ told }: DrawnChart): void => {
+  for (const [place, [text, ...others]] of Map.groupBy(told.keys(), (each) => told.get(each))) {
+    if (typeof place === "object" && place.kind === "number" && others.length === 0) rememberTold(text!, place)
+  }
+}
+
 const followLabel = (chart: DrawnChart, label: Element, next: string): void => {
   const told = chart.told.get(label)
   // Nobody writes another number there.
   if (told === undefined || told === "axis") return
+  rememberNumbers(chart)
   rememberTold(label, told)
   if (told === "beside") return
   if (told.kind !== "number") return told.write(next)
