@@ -13,6 +13,7 @@ it.each([
     [text(60, 30, "Finance"), text(120, 28, "Margin held", "title-text")],
     "Margin held",
   ],
+  ["a title with hardly a letter", [text(60, 30, "Q1 '26", "title-text"), text(120, 28, "Margin held")], "Q1 '26"],
   [
     "a title that has grown",
     [text(60, 30, "long ".repeat(40), "title"), text(120, 28, "Below")],

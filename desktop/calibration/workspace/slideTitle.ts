@@ -11,8 +11,9 @@ const head = 0.3
 
 const isNamedTitle = ({ id }: Text) => /^(?:page|slide|main)?[-_]?(?:title|heading|headline)(?:[-_]text)?$/i.test(id)
 
-/** A large number is a figure, not a title. */
-const saysSomething = ({ text, fontSize }: Text) => fontSize >= smallest && /\p{L}\s*\p{L}/u.test(text)
+/** A large number is a figure, unless the page calls it its title, as it may "Q1 '26". */
+const saysSomething = (element: Text) =>
+  element.fontSize >= smallest && (isNamedTitle(element) ? /[\p{L}\p{N}]/u : /\p{L}\s*\p{L}/u).test(element.text)
 
 const largest = (texts: readonly Text[]) => texts.toSorted((one, other) => other.fontSize - one.fontSize)[0]
 
