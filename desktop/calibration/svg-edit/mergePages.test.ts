@@ -28,6 +28,7 @@ it.each<[string, first: SvgEditCommand[], second: SvgEditCommand[], both: SvgEdi
   ["words and their size", [write("b", long)], [enlarge], [enlarge, write("b", long)]],
   ["the same words: the second's count", [write("b", "mine")], [write("b", "theirs")], [write("b", "theirs")]],
   ["two numbers of one chart", [write("one", "9")], [write("two", "3")], [write("one", "9"), write("two", "3")]],
+  ["a number of a chart and words in its place", [write("one", "many")], [write("one", "9")], [write("one", "9")]],
   ["something taken away, and a colour", [remove("b")], [paint("a", "#ff0000")], [remove("b"), paint("a", "#ff0000")]],
   ["something taken away that got a colour", [remove("a")], [paint("a", "#ff0000")], [paint("a", "#ff0000")]],
   [
