@@ -115,7 +115,7 @@ const leaveRest = ({ data, numbers, told }: DrawnChart, drawn: string): void => 
 const writeNumber = (chart: DrawnChart, label: Element, place: Place, number: number): void => {
   const { group, data } = chart
   const drawn = group.getAttribute(drawnNumbers) ?? valuesOf(data).join()
-  const isFollowed = followNumber(chart, label, number)
+  const isFollowed = !isOutdated(group) && followNumber(chart, label, number)
   place.write(number)
   leaveRest(chart, drawn)
   if (isFollowed || valuesOf(data).join() === drawn) group.removeAttribute(drawnNumbers)
