@@ -1,5 +1,6 @@
 import type { Element } from "@xmldom/xmldom"
-import { numbersIn, withAncestors } from "./SvgPage.ts"
+import { withAncestors } from "../../runtime/svg/SvgDocument.ts"
+import { numbersIn } from "./SvgPage.ts"
 
 /** An affine transformation in the order of SVG's `matrix(a b c d e f)`. */
 export type Matrix = readonly [a: number, b: number, c: number, d: number, e: number, f: number]

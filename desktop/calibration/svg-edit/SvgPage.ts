@@ -2,7 +2,7 @@
 import type { Document, Element } from "@xmldom/xmldom"
 import { MAX_SVG_BYTES } from "../stores/calibrationFiles.ts"
 import { unwritable } from "./pastedText.ts"
-import { parseXml, SVG_NAMESPACE, svgText, withDescendants } from "../../runtime/svg/SvgDocument.ts"
+import { parseXml, SVG_NAMESPACE, svgText, withDescendants, withAncestors } from "../../runtime/svg/SvgDocument.ts"
 
 const FORBIDDEN_ELEMENTS: ReadonlySet<string | null> = new Set(
   `script foreignObject iframe object embed audio video animate animateColor animateMotion animateTransform set`.split(
@@ -101,11 +101,6 @@ export const numberAttribute = (element: Element, name: string): number => Numbe
 /** All of one kind in a group, in the order in which they are drawn. */
 export const elementsIn = (group: Element, name: string): readonly Element[] =>
   Array.from(withDescendants(group)).filter(({ localName }) => localName === name)
-
-/** The element and all that it is in, from the inside out. */
-export function* withAncestors(element: Element): Generator<Element, void, undefined> {
-  for (let each: Element | null = element; each?.getAttribute; each = each.parentNode as Element | null) yield each
-}
 
 /** The attribute as it applies to the element: its own, or that of the nearest parent that has one, up to an outer one. */
 export const inherited = (element: Element, name: string, outer?: Element): string | undefined => {

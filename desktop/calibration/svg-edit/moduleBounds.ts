@@ -1,9 +1,9 @@
 /** Each module of a page declares its box, in the measures of the page: the deck puts its chart or table there. */
 import type { Element } from "@xmldom/xmldom"
-import { withDescendants } from "../../runtime/svg/SvgDocument.ts"
+import { withDescendants, withAncestors } from "../../runtime/svg/SvgDocument.ts"
 import { type Box, tidy } from "./Matrix.ts"
 import { isNativeGroup } from "./nativeData.ts"
-import { numbersIn, readCanvas, withAncestors } from "./SvgPage.ts"
+import { numbersIn, readCanvas } from "./SvgPage.ts"
 
 const attribute = "data-pptx-bounds"
 

@@ -3,7 +3,7 @@
  * The skill pack reads pages by the same rules.
  */
 import type { Element } from "@xmldom/xmldom"
-import { withAncestors } from "./SvgPage.ts"
+import { withAncestors } from "../../runtime/svg/SvgDocument.ts"
 import { lineText, readLines, sizeOf, type TextLine } from "./textLines.ts"
 
 /** Marks where the deck begins a paragraph: its lines flow when somebody edits it there. */

@@ -1,8 +1,8 @@
 /** The lines of a text: each begins where a `tspan` gives it a place of its own, and holds its runs with their looks. */
 import type { Element, Node, Text } from "@xmldom/xmldom"
-import { childrenOf, withDescendants } from "../../runtime/svg/SvgDocument.ts"
+import { childrenOf, withDescendants, withAncestors } from "../../runtime/svg/SvgDocument.ts"
 import { tidy } from "./Matrix.ts"
-import { inherited, numberAttribute, withAncestors } from "./SvgPage.ts"
+import { inherited, numberAttribute } from "./SvgPage.ts"
 
 export interface TextLine {
   /** Where the baseline begins, or has its middle or end, as the text's anchor says. */

@@ -67,3 +67,8 @@ export function* withDescendants(element: Element): Generator<Element, void, und
     waiting.push(...childrenOf(next).toReversed())
   }
 }
+
+/** The element and all that it is in, from the inside out. */
+export function* withAncestors(element: Element): Generator<Element, void, undefined> {
+  for (let each: Element | null = element; each?.getAttribute; each = each.parentNode as Element | null) yield each
+}

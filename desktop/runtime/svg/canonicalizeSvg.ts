@@ -1,6 +1,6 @@
 import type { Element } from "@xmldom/xmldom"
 import { inlineStyles } from "./inlineStyles.ts"
-import { parseSvg, svgText, withDescendants, XLINK_NAMESPACE } from "./SvgDocument.ts"
+import { parseSvg, svgText, withAncestors, withDescendants, XLINK_NAMESPACE } from "./SvgDocument.ts"
 import { plainColor } from "./svgColor.ts"
 import { plainLength } from "./svgLength.ts"
 import { TextWidths, type FontMetrics } from "./TextWidths.ts"
@@ -178,7 +178,7 @@ const redirect = (element: Element, renamed: ReadonlyMap<string, string>) => {
 }
 
 const inheritedValue = (element: Element, name: string): string | undefined => {
-  for (let each: Element | null = element; each?.getAttribute; each = each.parentNode as Element | null) {
+  for (const each of withAncestors(element)) {
     const value = each.getAttribute(name)
     if (value) return value
   }

@@ -1,5 +1,5 @@
 import type { Element } from "@xmldom/xmldom"
-import { childrenOf, withDescendants } from "../../runtime/svg/SvgDocument.ts"
+import { childrenOf, withAncestors, withDescendants } from "../../runtime/svg/SvgDocument.ts"
 import { plainLength } from "../../runtime/svg/svgLength.ts"
 import { differenceOf, isReplaceable, type StructureRules, structureOf } from "./pageStructure.ts"
 
@@ -62,7 +62,7 @@ const wrappingPositions = (text: Element, lines: readonly Element[], template: E
 const bottomOf = (text: Element, template: Element): number | undefined => {
   const [, top = NaN, , height = NaN] = numbersOf(template.getAttribute("viewBox")) ?? []
   let bottom = top + height
-  for (let each: Element | null = text; each?.getAttribute; each = each.parentNode as Element | null) {
+  for (const each of withAncestors(text)) {
     if (each.hasAttribute("transform")) return undefined
     const [, y, , extent] = numbersOf(each.getAttribute("data-pptx-bounds")) ?? []
     if (y !== undefined && extent !== undefined) bottom = Math.min(bottom, y + extent)

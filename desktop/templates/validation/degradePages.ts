@@ -1,7 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import type { Element } from "@xmldom/xmldom"
-import { childrenOf, parseSvg, svgText, withDescendants } from "../../runtime/svg/SvgDocument.ts"
+import { childrenOf, parseSvg, svgText, withAncestors, withDescendants } from "../../runtime/svg/SvgDocument.ts"
 import { templatePageNames } from "../catalog/TemplateDesign.ts"
 import { type Degradable, degradableOf } from "./degradationKind.ts"
 import { settleGroup } from "./simpleGroups.ts"
@@ -93,12 +93,8 @@ const hasNativePayload = (element: Element): boolean => {
   return payloads.some((payload) => payload?.trim())
 }
 
-const closestPlaceholder = (element: Element): Element | undefined => {
-  for (let each: Element | null = element; each?.getAttribute; each = each.parentNode as Element | null) {
-    if (each.hasAttribute("data-pptx-placeholder")) return each
-  }
-  return undefined
-}
+const closestPlaceholder = (element: Element): Element | undefined =>
+  [...withAncestors(element)].find((each) => each.hasAttribute("data-pptx-placeholder"))
 
 const warningsOf = (counts: Counts): readonly Finding[] =>
   (Object.keys(nouns) as (keyof Counts)[]).flatMap((what) => {
