@@ -241,6 +241,27 @@ layer(loopServices([change, write]), { excludeTestServices: true })("a session t
   )
 
   it.effect(
+    "tells which files stay, and takes them along once they can go",
+    () =>
+      Effect.gen(function* () {
+        const { folder, sessionID, work, back, forward, messages } = yield* openWorkshop()
+        folder.write({ a: "old", b: "old" })
+        yield* work({ a: "new", b: null })
+        const [question] = yield* messages
+        folder.write({ "b/mine": "user" })
+        assert.deepInclude(yield* Effect.flip(back(question!)), { _tag: "Snapshot.StuckError", files: ["b"] })
+        assert.strictEqual(folder.read("a"), "old")
+        assert.strictEqual((yield* Session.use.get(sessionID)).revert?.messageID, question!.info.id)
+        yield* forward
+        assert.strictEqual(folder.read("a"), "new")
+        rmSync(folder.path("b"), { recursive: true })
+        yield* back(question!)
+        assert.deepInclude(folder.files(), { a: "old", b: "old" })
+      }),
+    timeout,
+  )
+
+  it.effect(
     "stays as it is when there is no such message",
     () =>
       Effect.gen(function* () {

@@ -1,0 +1,71 @@
+import { Effect, Option } from "effect"
+import { dirname, join } from "node:path"
+import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
+import { nulSeparated } from "../../git/runGit.ts"
+import { withoutLinks } from "./askIgnored.ts"
+import type { Entries } from "./entriesOf.ts"
+import type { WaysBack } from "./mergeBack.ts"
+import type { SnapshotRepository } from "./SnapshotRepository.ts"
+import type { Git } from "./withIndex.ts"
+
+type Paths = ReadonlyArray<string>
+
+const typeOf = Effect.fnUntraced(function* (file: string) {
+  const fs = yield* FSUtil.Service
+  return Option.getOrUndefined(yield* Effect.option(fs.lstat(file)))?.type
+})
+
+/** Returns what stays. */
+const remove = Effect.fnUntraced(function* (repository: SnapshotRepository, paths: Paths) {
+  const fs = yield* FSUtil.Service
+  const stays = Effect.fnUntraced(function* (path: string) {
+    const file = join(repository.worktree, path)
+    yield* Effect.logInfo("file did not exist in snapshot, deleting", { file })
+    yield* Effect.ignore(fs.remove(file))
+    const type = yield* typeOf(file)
+    return type !== undefined && type !== "Directory"
+  })
+  // A folder on the way may have become a link, and the file behind it is another one.
+  return yield* Effect.filter(yield* withoutLinks(repository, paths), stays, { concurrency: 8 })
+})
+
+/** Git deletes whatever lies in the place of a file, or of a folder on the way. */
+const withoutObstacles = Effect.fnUntraced(function* (repository: SnapshotRepository, paths: Paths) {
+  const fs = yield* FSUtil.Service
+  const isFree = Effect.fnUntraced(
+    function* (path: string) {
+      const file = join(repository.worktree, path)
+      yield* fs.ensureDir(dirname(file))
+      if ((yield* typeOf(file)) !== "Directory") return true
+      return (yield* fs.glob("**/*", { cwd: file, dot: true })).length === 0
+    },
+    Effect.orElseSucceed(() => false),
+  )
+  return yield* Effect.filter(yield* withoutLinks(repository, paths), isFree, { concurrency: 8 })
+})
+
+/** Returns what stays. */
+const write = Effect.fnUntraced(function* (repository: SnapshotRepository, git: Git, entries: Entries) {
+  const paths = [...entries.keys()]
+  const free = new Set(yield* withoutObstacles(repository, paths))
+  const listOf = (row: (path: string) => string) => [...free].map((path) => `${row(path)}\0`).join("")
+  yield* Effect.logInfo("reverting", { files: free.size })
+  const stdin = listOf((path) => `${entries.get(path)}\t${path}`)
+  const known = yield* git(["update-index", "--add", "--replace", "-z", "--index-info"], { stdin })
+  if (known.exitCode !== 0) return paths
+  const written = yield* git(["checkout-index", "--force", "-u", "-z", "--stdin"], { stdin: listOf((path) => path) })
+  const listed = written.exitCode === 0 ? [] : nulSeparated((yield* git(["ls-files", "--modified", "-z"])).stdout)
+  const different = new Set(listed)
+  return paths.filter((path) => !free.has(path) || different.has(path))
+})
+
+/** Writes these entries, and deletes the files that are gone in the snapshot. Returns those that stay. */
+export const writeBack = Effect.fnUntraced(function* (
+  repository: SnapshotRepository,
+  git: Git,
+  { present, absent }: WaysBack,
+) {
+  // A file can lie where a folder was.
+  const remaining = yield* remove(repository, absent)
+  return [...remaining, ...(yield* write(repository, git, present))]
+})
