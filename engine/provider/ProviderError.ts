@@ -2,9 +2,9 @@
 import { STATUS_CODES } from "node:http"
 import type { APICallError } from "ai"
 import { timeoutWithin } from "../foundation/network/boundedFetch.ts"
+import { readObject } from "../foundation/network/readObject.ts"
 import { isContextOverflow } from "../llm/isContextOverflow.ts"
 import { ownWords } from "./ownWords.ts"
-import { readObject } from "./readObject.ts"
 
 export { HeaderTimeoutError, ResponseStreamError, timeoutWithin } from "../foundation/network/boundedFetch.ts"
 

@@ -1,4 +1,4 @@
-import { readObject } from "./readObject.ts"
+import { readObject } from "../foundation/network/readObject.ts"
 
 /** In a sentence, no brackets tell where the request ends, but Pydantic's next words do. */
 const repeatedInText =

@@ -1,8 +1,8 @@
+import { readObject } from "../foundation/network/readObject.ts"
 import { isPlainRecord } from "./deepMerge.ts"
-import { readObject } from "./readObject.ts"
 
-/** The record that a text holds as JSON. Nothing for any other text, or a value that is none. */
+/** The record that a text holds as JSON, if there is one. */
 export const recordIn = (text: unknown): Readonly<Record<string, unknown>> | undefined => {
-  const value: unknown = typeof text === "string" ? readObject(text) : undefined
+  const value: unknown = readObject(text)
   return isPlainRecord(value) ? value : undefined
 }

@@ -1,16 +1,11 @@
 import type { Tokens } from "../../foundation/login/askProvider.ts"
+import { readObject } from "../../foundation/network/readObject.ts"
 
 type Claims = Readonly<Record<string, any>>
 
 const parseJwtClaims = (token = ""): Claims | undefined => {
   const pieces = token.split(".")
-  if (pieces.length !== 3) return undefined
-  try {
-    const claims: unknown = JSON.parse(Buffer.from(pieces[1] ?? "", "base64url").toString())
-    return typeof claims === "object" && claims !== null ? claims : undefined
-  } catch {
-    return undefined
-  }
+  return pieces.length === 3 ? readObject(Buffer.from(pieces[1]!, "base64url").toString()) : undefined
 }
 
 const accountIdIn = (claims: Claims | undefined): string | undefined => {

@@ -5,6 +5,7 @@ import { InstallationVersion } from "../environment/InstallationVersion.ts"
 import { conceal } from "../log/secrets.ts"
 import { withLargestMessage } from "../network/largestMessage.ts"
 import { providerFetch } from "../network/providerFetch.ts"
+import { readObject } from "../network/readObject.ts"
 import { LoginError } from "./LoginError.ts"
 
 export interface Answer {
@@ -24,15 +25,6 @@ export interface Question {
 }
 
 export const userAgent = `tessaret/${InstallationVersion}`
-
-const fieldsIn = (text: string): Answer["fields"] => {
-  try {
-    const value: unknown = JSON.parse(text)
-    return typeof value === "object" && value !== null ? { ...value } : {}
-  } catch {
-    return {}
-  }
-}
 
 /** In bytes. A list of models is the longest. */
 const longestAnswer = 16 * 1024 * 1024
@@ -58,7 +50,7 @@ export const askProvider = (
         ...(json && { method: "POST", body: JSON.stringify(json) }),
       })
       const text = await withLargestMessage(response, longestAnswer).text()
-      return { status: response.status, ok: response.ok, text, fields: fieldsIn(text) }
+      return { status: response.status, ok: response.ok, text, fields: { ...readObject(text) } }
     },
     catch: (error) =>
       new LoginError({ message: `Could not reach ${hostOf(url)}: ${errorMessage(error)}`, isUnreachable: true }),

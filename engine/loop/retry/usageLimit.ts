@@ -2,6 +2,7 @@
 import { Predicate } from "effect"
 import { schemaAddress } from "../../config/schemaAddress.ts"
 import type * as MessageError from "../../foundation/MessageError.ts"
+import { readObject } from "../../foundation/network/readObject.ts"
 import type { Retryable } from "./SessionRetry.ts"
 
 /** The maker's web site. */
@@ -28,19 +29,10 @@ export const resetText = (seconds: number | undefined): string => {
   return texts.join(" ") || "less than a minute"
 }
 
-const metadataIn = (body: string): Readonly<Record<string, unknown>> => {
-  try {
-    const metadata = JSON.parse(body)?.metadata
-    return Predicate.isObject(metadata) ? metadata : {}
-  } catch {
-    return {}
-  }
-}
-
 const textOf = (value: unknown) => (Predicate.isNotNullish(value) ? String(value) : "")
 
 const accountLimit = (body: string, retryAfter: string | undefined, provider: string): Retryable => {
-  const { workspace, limitName } = metadataIn(body)
+  const { workspace, limitName } = readObject(body)?.metadata ?? {}
   const name = textOf(limitName)
   const seconds = retryAfter?.trim() ? Number(retryAfter) : Number.NaN
   const reset = resetText(Number.isFinite(seconds) ? seconds : undefined)
