@@ -36,6 +36,13 @@ const revertOf = ({ messageID, partID, snapshot, diff }: NonNullable<SessionInfo
     diff,
   })
 
+export const tokensOf = (row: Row) => ({
+  input: row.tokens_input,
+  output: row.tokens_output,
+  reasoning: row.tokens_reasoning,
+  cache: { read: row.tokens_cache_read, write: row.tokens_cache_write },
+})
+
 export const fromRow = (row: Row): SessionInfo =>
   recordOf<SessionInfo>({
     id: row.id,
@@ -47,12 +54,7 @@ export const fromRow = (row: Row): SessionInfo =>
     parentID: row.parent_id,
     summary: summaryOf(row),
     cost: row.cost,
-    tokens: {
-      input: row.tokens_input,
-      output: row.tokens_output,
-      reasoning: row.tokens_reasoning,
-      cache: { read: row.tokens_cache_read, write: row.tokens_cache_write },
-    },
+    tokens: tokensOf(row),
     share: row.share_url ? { url: row.share_url } : undefined,
     title: row.title,
     agent: row.agent,

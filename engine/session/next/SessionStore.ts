@@ -8,6 +8,7 @@ import { makeGlobalNode } from "../../foundation/service/Node.ts"
 import { serviceUse } from "../../foundation/service/serviceUse.ts"
 import type * as PermissionV2 from "../../permission/next/PermissionV2.ts"
 import type { Rule } from "../../permission/PermissionRule.ts"
+import { tokensOf } from "../SessionRow.ts"
 import * as SessionHistory from "./SessionHistory.ts"
 import type * as SessionMessage from "./SessionMessage.ts"
 import { Info } from "./SessionSchema.ts"
@@ -57,12 +58,7 @@ export const fromRow = (row: typeof SessionTable.$inferSelect) =>
     projectID: row.project_id,
     title: row.title,
     cost: row.cost,
-    tokens: {
-      input: row.tokens_input,
-      output: row.tokens_output,
-      reasoning: row.tokens_reasoning,
-      cache: { read: row.tokens_cache_read, write: row.tokens_cache_write },
-    },
+    tokens: tokensOf(row),
     location: { directory: row.directory, ...present({ workspaceID: row.workspace_id }) },
     time: {
       created: row.time_created,
