@@ -152,6 +152,9 @@ export const runGitSafe = (
 export const messageOf = ({ stdout, stderr }: GitResult, otherwise: string): string =>
   stderr.toString("utf8").trim() || stdout.toString("utf8").trim() || otherwise
 
+/** A list as git reads it with "-z". */
+export const nulEnded = (parts: Iterable<string>): string => Array.from(parts, (part) => `${part}\0`).join("")
+
 /** The parts of a list that git ends, or separates, with zero characters. */
 export const nulSeparated = (output: Buffer): ReadonlyArray<string> =>
   output

@@ -1,7 +1,7 @@
 import { Effect } from "effect"
 import { join } from "node:path"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
-import { nulSeparated } from "../../git/runGit.ts"
+import { nulEnded, nulSeparated } from "../../git/runGit.ts"
 import { foldersOf } from "./foldersOf.ts"
 import { onUsers, type SnapshotRepository } from "./SnapshotRepository.ts"
 
@@ -30,7 +30,7 @@ export const askIgnored = Effect.fnUntraced(function* (
   rules?: { readonly gitdir: string; readonly folder: string },
 ) {
   const place = rules ? ["--git-dir", rules.gitdir, "--work-tree", rules.folder] : []
-  const stdin = paths.map((path) => `${asPath(path)}\0`).join("")
+  const stdin = nulEnded(paths.map(asPath))
   const command = [...place, "check-ignore", "--no-index", "--stdin", "-z"]
   const { exitCode, stdout } = yield* onUsers(repository, command, { stdin, ...(rules && { cwd: rules.folder }) })
   if (exitCode !== 0 && exitCode !== 1) return undefined

@@ -7,7 +7,7 @@ import { join } from "node:path"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import { nulSeparated } from "../../git/runGit.ts"
 import type { SnapshotRepository } from "./SnapshotRepository.ts"
-import type { Git } from "./withIndex.ts"
+import type { Git } from "./indexGit.ts"
 
 const timeOf = Effect.fnUntraced(function* (path: string) {
   const fs = yield* FSUtil.Service

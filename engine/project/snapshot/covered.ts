@@ -5,10 +5,10 @@
 import { Effect } from "effect"
 import { basename, join } from "node:path"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
-import { nulSeparated } from "../../git/runGit.ts"
+import { nulEnded, nulSeparated } from "../../git/runGit.ts"
 import { askIgnored, withoutLinks } from "./askIgnored.ts"
+import { type Git, gitWith } from "./indexGit.ts"
 import { onSnapshots, onUsers, type SnapshotRepository } from "./SnapshotRepository.ts"
-import type { Git } from "./withIndex.ts"
 
 const fileOf = ({ gitdir }: SnapshotRepository) => join(gitdir, "covered")
 
@@ -30,10 +30,9 @@ const ignoredIn = Effect.fnUntraced(function* (
 ) {
   const fs = yield* FSUtil.Service
   const folder = yield* fs.makeTempDirectoryScoped()
-  const env = { GIT_INDEX_FILE: join(folder, "index") }
-  yield* onSnapshots(repository, ["read-tree", hash], { env })
-  const stdin = rules.map((path) => `${path}\0`).join("")
-  yield* onSnapshots(repository, ["checkout-index", `--prefix=${folder}/`, "-z", "--stdin"], { env, stdin })
+  const git = gitWith(repository, join(folder, "index"))
+  yield* git(["read-tree", hash])
+  yield* git(["checkout-index", `--prefix=${folder}/`, "-z", "--stdin"], { stdin: nulEnded(rules) })
   const { stdout } = yield* onUsers(repository, ["rev-parse", "--absolute-git-dir"])
   return yield* askIgnored(repository, paths, { gitdir: stdout.toString("utf8").trim(), folder })
 }, Effect.scoped)
@@ -67,8 +66,7 @@ export const stage = Effect.fnUntraced(function* (
   covered: ReadonlySet<string>,
 ) {
   if (covered.size === 0) return
-  const paths = yield* withoutLinks(repository, [...covered])
-  const stdin = paths.map((path) => `${path}\0`).join("")
+  const stdin = nulEnded(yield* withoutLinks(repository, [...covered]))
   const { exitCode, stderr } = yield* git(["update-index", "--add", "--remove", "-z", "--stdin"], { stdin })
   if (exitCode !== 0) yield* Effect.logWarning("failed to add ignored files", { stderr: stderr.toString("utf8") })
 })

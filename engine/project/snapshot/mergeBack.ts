@@ -12,7 +12,7 @@ import { type Patch, pathsOf } from "./Patch.ts"
 import { refreshIndex } from "./refreshIndex.ts"
 import { RefusedError } from "./RevertError.ts"
 import type { SnapshotRepository } from "./SnapshotRepository.ts"
-import type { Git } from "./withIndex.ts"
+import type { Git } from "./indexGit.ts"
 
 /** What one patch did to a file. */
 interface Change {

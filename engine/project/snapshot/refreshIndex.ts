@@ -2,8 +2,8 @@ import { Effect } from "effect"
 import { nulSeparated } from "../../git/runGit.ts"
 import * as covered from "./covered.ts"
 import { ignoredOf, tooLarge, writeExcludes } from "./excludes.ts"
+import { forget, type Git } from "./indexGit.ts"
 import type { SnapshotRepository } from "./SnapshotRepository.ts"
-import type { Git } from "./withIndex.ts"
 
 interface Listing {
   /** Known to the index, and different now. */
@@ -49,9 +49,6 @@ const list = Effect.fnUntraced(function* (git: Git, cwd: string) {
 /** Git lists a repository inside the working tree as a folder. It keeps its own history. */
 const isRepository = (path: string) => path.endsWith("/")
 
-export const forget = (git: Git, paths: ReadonlyArray<string>) =>
-  git(["update-index", "--force-remove", "-z", "--stdin"], { stdin: paths.map((path) => `${path}\0`).join("") })
-
 /** While other programs write and delete files, git can meet one that has just gone. */
 const attempts = 4
 
@@ -92,7 +89,7 @@ export const refreshIndex = Effect.fnUntraced(function* (repository: SnapshotRep
   const ignored = yield* ignoredOf(repository, candidates)
   if (ignored.size > 0) {
     yield* Effect.logInfo("removing gitignored files from snapshot", { count: ignored.size })
-    yield* forget(git, [...ignored])
+    yield* forget(git, ignored)
   }
   const large = yield* tooLarge(
     repository,

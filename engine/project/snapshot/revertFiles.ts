@@ -5,7 +5,7 @@ import type { Patch } from "./Patch.ts"
 import { refreshIndex } from "./refreshIndex.ts"
 import { requireFiles, requireRoom } from "./requireFiles.ts"
 import type { SnapshotRepository } from "./SnapshotRepository.ts"
-import type { Git } from "./withIndex.ts"
+import type { Git } from "./indexGit.ts"
 import { writeBack } from "./writeBack.ts"
 
 /** Puts the files of these patches back. Returns those that stay. */

@@ -4,9 +4,10 @@ import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import { nulSeparated } from "../../git/runGit.ts"
 import * as borrowed from "./borrowed.ts"
 import * as leftOut from "./leftOut.ts"
-import { forget, refreshIndex } from "./refreshIndex.ts"
+import { enter, forget, type Git } from "./indexGit.ts"
+import { refreshIndex } from "./refreshIndex.ts"
 import type { SnapshotRepository } from "./SnapshotRepository.ts"
-import { type Git, type Start, withIndex } from "./withIndex.ts"
+import { type Start, withIndex } from "./withIndex.ts"
 
 /**
  * An index can be of no use: it names objects that the user's git has cleared away since, or the user's own is one that
@@ -24,9 +25,9 @@ const renew = Effect.fnUntraced(function* ({ gitdir }: SnapshotRepository, hash:
   yield* Effect.forEach(files, (file) => Effect.ignore(fs.utimes(file, now, now)), { discard: true })
 })
 
-const entriesOf = Effect.fnUntraced(function* (git: Git, paths: ReadonlySet<string>) {
+const rowsOf = Effect.fnUntraced(function* (git: Git, paths: ReadonlySet<string>) {
   const rows = nulSeparated((yield* git(["ls-files", "--stage", "-z"])).stdout)
-  return rows.flatMap((row) => (paths.has(row.slice(row.indexOf("\t") + 1)) ? [`${row}\0`] : [])).join("")
+  return rows.filter((row) => paths.has(row.slice(row.indexOf("\t") + 1)))
 })
 
 const attempt = (repository: SnapshotRepository, start: Start) =>
@@ -37,11 +38,11 @@ const attempt = (repository: SnapshotRepository, start: Start) =>
       if (!refreshed) return ""
       const { leftOut: absent, unknown } = refreshed
       // Whoever went back to what a file was before would lose what it is.
-      const known = unknown.length > 0 ? yield* entriesOf(git, new Set(unknown)) : ""
+      const known = unknown.length > 0 ? yield* rowsOf(git, new Set(unknown)) : []
       if (unknown.length > 0 && (yield* forget(git, unknown)).exitCode !== 0) return ""
       const written = yield* git(["write-tree"])
       // Else a large file would count as new from now on, and be left out.
-      if (known !== "") yield* git(["update-index", "-z", "--index-info"], { stdin: known })
+      if (known.length > 0) yield* enter(git, known)
       if (written.exitCode !== 0) {
         yield* Effect.logWarning("failed to write snapshot", { start, stderr: written.stderr.toString("utf8") })
         return ""

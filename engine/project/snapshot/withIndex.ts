@@ -4,10 +4,8 @@ import { join } from "node:path"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import { copyIndex } from "../../git/copyIndex.ts"
 import { seed } from "./createRepository.ts"
-import { onSnapshots, type Options, type SnapshotRepository } from "./SnapshotRepository.ts"
-
-/** Runs git with an index that is the caller's alone. */
-export type Git = (args: ReadonlyArray<string>, options?: Options) => ReturnType<typeof onSnapshots>
+import { type Git, gitWith } from "./indexGit.ts"
+import type { SnapshotRepository } from "./SnapshotRepository.ts"
 
 /** What an operation starts from: the index as the last one left it, the user's own, or none. */
 export type Start = "kept" | "user's" | "none"
@@ -33,10 +31,8 @@ export const withIndex = Effect.fnUntraced(function* <A, E, R>(
     "user's": Effect.orDie(seed(repository, own)),
     none: Effect.void,
   }
-  const git: Git = (args, options) =>
-    onSnapshots(repository, args, { ...options, env: { ...options?.env, GIT_INDEX_FILE: own } })
   return yield* begin[start].pipe(
-    Effect.andThen(work(git)),
+    Effect.andThen(work(gitWith(repository, own))),
     // An attempt that came to nothing may have lost entries.
     Effect.tap((result) => (result === "" ? Effect.void : Effect.ignore(fs.rename(own, kept)))),
     Effect.ensuring(

@@ -1,12 +1,12 @@
 import { Effect, Option } from "effect"
 import { dirname, join } from "node:path"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
-import { nulSeparated } from "../../git/runGit.ts"
+import { nulEnded, nulSeparated } from "../../git/runGit.ts"
 import { withoutLinks } from "./askIgnored.ts"
 import type { Entries } from "./entriesOf.ts"
+import { enter, type Git } from "./indexGit.ts"
 import type { WaysBack } from "./mergeBack.ts"
 import type { SnapshotRepository } from "./SnapshotRepository.ts"
-import type { Git } from "./withIndex.ts"
 
 type Paths = ReadonlyArray<string>
 
@@ -48,12 +48,10 @@ const withoutObstacles = Effect.fnUntraced(function* (repository: SnapshotReposi
 const write = Effect.fnUntraced(function* (repository: SnapshotRepository, git: Git, entries: Entries) {
   const paths = [...entries.keys()]
   const free = new Set(yield* withoutObstacles(repository, paths))
-  const listOf = (row: (path: string) => string) => [...free].map((path) => `${row(path)}\0`).join("")
   yield* Effect.logInfo("reverting", { files: free.size })
-  const stdin = listOf((path) => `${entries.get(path)}\t${path}`)
-  const known = yield* git(["update-index", "--add", "--replace", "-z", "--index-info"], { stdin })
-  if (known.exitCode !== 0) return paths
-  const written = yield* git(["checkout-index", "--force", "-u", "-z", "--stdin"], { stdin: listOf((path) => path) })
+  const rows = Array.from(free, (path) => `${entries.get(path)}\t${path}`)
+  if ((yield* enter(git, rows)).exitCode !== 0) return paths
+  const written = yield* git(["checkout-index", "--force", "-u", "-z", "--stdin"], { stdin: nulEnded(free) })
   const listed = written.exitCode === 0 ? [] : nulSeparated((yield* git(["ls-files", "--modified", "-z"])).stdout)
   const different = new Set(listed)
   return paths.filter((path) => !free.has(path) || different.has(path))

@@ -1,0 +1,17 @@
+import { nulEnded } from "../../git/runGit.ts"
+import { onSnapshots, type Options, type SnapshotRepository } from "./SnapshotRepository.ts"
+
+/** Runs git with an index that is the caller's alone. */
+export type Git = (args: ReadonlyArray<string>, options?: Options) => ReturnType<typeof onSnapshots>
+
+export const gitWith =
+  (repository: SnapshotRepository, index: string): Git =>
+  (args, options) =>
+    onSnapshots(repository, args, { ...options, env: { ...options?.env, GIT_INDEX_FILE: index } })
+
+/** Rows such as `ls-files --stage` lists them. They lose their marks, and git compares the content of the files again. */
+export const enter = (git: Git, rows: Iterable<string>) =>
+  git(["update-index", "--add", "--replace", "-z", "--index-info"], { stdin: nulEnded(rows) })
+
+export const forget = (git: Git, paths: Iterable<string>) =>
+  git(["update-index", "--force-remove", "-z", "--stdin"], { stdin: nulEnded(paths) })
