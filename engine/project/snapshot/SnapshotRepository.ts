@@ -41,6 +41,14 @@ export const onSnapshots = Effect.fnUntraced(function* (
   return yield* runGitSafe(yield* AppProcess.Service, [...settings, ...address, ...args], { cwd: worktree, ...options })
 })
 
+export const lines = (objects: ReadonlyArray<string>) => objects.map((object) => `${object}\n`).join("")
+
+/** Which of these objects git can't find. */
+export const missingIn = Effect.fnUntraced(function* (repository: SnapshotRepository, objects: ReadonlyArray<string>) {
+  const { stdout } = yield* onSnapshots(repository, ["cat-file", "--batch-check"], { stdin: lines(objects) })
+  return stdout.toString("utf8").match(/^\S+(?= missing$)/gm) ?? []
+})
+
 /** Runs git on the user's own repository, only to read. */
 export const onUsers = Effect.fnUntraced(function* (
   { worktree }: SnapshotRepository,

@@ -10,7 +10,7 @@ import { join } from "node:path"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import * as Hash from "../../foundation/lock/Hash.ts"
 import { foldersOf } from "./foldersOf.ts"
-import { onSnapshots, type SnapshotRepository } from "./SnapshotRepository.ts"
+import { missingIn, type SnapshotRepository } from "./SnapshotRepository.ts"
 
 const folderOf = ({ gitdir }: SnapshotRepository) => join(gitdir, "left-out")
 
@@ -62,9 +62,7 @@ export const load = Effect.fnUntraced(function* (repository: SnapshotRepository,
 export const unused = Effect.fnUntraced(function* (repository: SnapshotRepository) {
   const fs = yield* FSUtil.Service
   const hashes = yield* fs.glob("*", { cwd: folderOf(repository) })
-  const stdin = hashes.map((hash) => `${hash}\n`).join("")
-  const { stdout } = yield* onSnapshots(repository, ["cat-file", "--batch-check"], { stdin })
-  const gone = new Set(stdout.toString("utf8").match(/^\S+(?= missing$)/gm))
+  const gone = new Set(yield* missingIn(repository, hashes))
   const kept = hashes.filter((hash) => !gone.has(hash))
   const named = new Set((yield* Effect.forEach(kept, (hash) => namesOf(repository, hash))).flat())
   const lists = (yield* fs.glob("*", { cwd: listsOf(repository) })).filter((name) => !named.has(name))
