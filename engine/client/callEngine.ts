@@ -64,7 +64,8 @@ export const callEngine = async <Output>(
     ...(signal && { signal }),
   })
   const response = await (settings.fetch ?? patientFetch)(request)
-  const content = await contentOf(response)
+  const text = await response.text()
+  const content = text === "" ? {} : parsed(text)
   const wantsData = manner.responseStyle === "data"
   if (response.ok) return wantsData ? (content as Output) : { data: content as Output, request, response }
   const error = new EngineError(response.status, content)
@@ -72,11 +73,10 @@ export const callEngine = async <Output>(
   return wantsData ? undefined : { error, request, response }
 }
 
-const contentOf = async (response: Response): Promise<unknown> => {
-  const text = await response.text()
-  if (text === "") return {}
+/** Some answers are plain text. */
+export const parsed = (text: string): unknown => {
   try {
-    return JSON.parse(text) as unknown
+    return JSON.parse(text)
   } catch {
     return text
   }

@@ -1,4 +1,4 @@
-import { EngineError } from "./callEngine.ts"
+import { EngineError, parsed } from "./callEngine.ts"
 import { pause } from "./pause.ts"
 
 export interface StreamOptions {
@@ -78,12 +78,4 @@ const dataOf = (event: string, reader: Reader): string | undefined => {
     else if (field === "retry" && /^\d+$/.test(value)) reader.delay = Number(value)
   }
   return data.length > 0 ? data.join("\n") : undefined
-}
-
-const parsed = (data: string): unknown => {
-  try {
-    return JSON.parse(data) as unknown
-  } catch {
-    return data
-  }
 }

@@ -4,7 +4,7 @@ import { APICallError } from "ai"
 import { type LLMError, type LLMErrorReason, Transport } from "../llm/LLMError.ts"
 import { isRecord } from "../llm/Options.ts"
 import { type ParsedProviderError, parseAPICallError } from "./ProviderError.ts"
-import { recordIn } from "./recordIn.ts"
+import { recordIn } from "../foundation/network/readObject.ts"
 
 /** The provider's own words. */
 const toldIn = (body: string | undefined): string | undefined => {

@@ -1,11 +1,12 @@
 /** The logins at servers, by the servers' names. All engines of the user share them. */
 import { join } from "node:path"
-import { Context, Effect, Layer, Option, Predicate, Schema, Struct } from "effect"
+import { Context, Effect, Layer, Option, Schema, Struct } from "effect"
 import * as Global from "../../foundation/environment/Global.ts"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import { readIfPresent, replaceFile } from "../../foundation/filesystem/replaceFile.ts"
 import * as EffectFlock from "../../foundation/lock/EffectFlock.ts"
 import { conceal } from "../../foundation/log/secrets.ts"
+import { recordIn } from "../../foundation/network/readObject.ts"
 import * as LayerNode from "../../foundation/service/LayerNode.ts"
 import { serviceUse } from "../../foundation/service/serviceUse.ts"
 
@@ -77,15 +78,6 @@ const concealAll = ({ tokens, clientInfo, codeVerifier }: Entry) => {
 
 const decode = Schema.decodeUnknownOption(Entry)
 
-const parseObject = (text: string): object | undefined => {
-  try {
-    const content: unknown = JSON.parse(text)
-    return Predicate.isObject(content) ? content : undefined
-  } catch {
-    return undefined
-  }
-}
-
 interface Stored {
   readonly entries: Entries
   /** Something in the file makes no sense, and the next write would lose it. */
@@ -94,9 +86,10 @@ interface Stored {
 
 const parse = (text: string | undefined): Stored => {
   if (text === undefined) return { entries: {}, isDamaged: false }
-  const content = Object.entries(parseObject(text) ?? {})
+  const record = recordIn(text)
+  const content = Object.entries(record ?? {})
   const valid = content.flatMap(([name, value]) => Option.toArray(Option.map(decode(value), (entry) => [name, entry])))
-  const isDamaged = !parseObject(text) || valid.length < content.length
+  const isDamaged = !record || valid.length < content.length
   return { entries: Object.fromEntries(valid), isDamaged }
 }
 

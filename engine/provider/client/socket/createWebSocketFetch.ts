@@ -10,7 +10,7 @@
 import type { WebSocket } from "ws"
 import { providerFetch } from "../../../foundation/network/providerFetch.ts"
 import { normalizeHeaders } from "../../normalizeHeaders.ts"
-import { recordIn } from "../../recordIn.ts"
+import { recordIn } from "../../../foundation/network/readObject.ts"
 import { connectResponsesWebSocket } from "./connectResponsesWebSocket.ts"
 import type { Refusal } from "./responseEvent.ts"
 import { type Ending, isAbortError, streamResponsesWebSocket } from "./streamResponsesWebSocket.ts"

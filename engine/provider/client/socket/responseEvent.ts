@@ -1,6 +1,6 @@
 /** What a message of the socket means for the answer that it belongs to. */
 import { Predicate } from "effect"
-import { recordIn } from "../../recordIn.ts"
+import { recordIn } from "../../../foundation/network/readObject.ts"
 
 type Fields = Readonly<Record<string, unknown>>
 
