@@ -6,6 +6,7 @@
  * No pattern takes long: only the last star is ever tried again, and the last `**`.
  */
 import { lookOf } from "./lookOf.ts"
+import { matchesRow } from "./matchesRow.ts"
 
 interface Options {
   /** Lets wildcards match names that begin with a dot. */
@@ -139,44 +140,18 @@ const nameOf = (name: string): Name => {
 const matchesName = (name: ReadonlyArray<string>, tokens: ReadonlyArray<Token>, dot: boolean): boolean => {
   const [first] = tokens
   if (name[0] === "." && !dot && (typeof first === "string" || !first?.isDot)) return false
-  let [position, next] = [0, 0]
-  let [star, afterStar] = [-1, 0]
-  while (position < name.length) {
-    const token = tokens[next]
-    if (token === "*") {
-      star = next++
-      afterStar = position
-    } else if (token === "?" || (token !== undefined && token.has(name[position]!))) {
-      position++
-      next++
-    } else if (star >= 0) {
-      position = ++afterStar
-      next = star + 1
-    } else return false
-  }
-  while (tokens[next] === "*") next++
-  return next === tokens.length
+  return matchesRow(name, tokens, {
+    star: "*",
+    fits: (character, token) => typeof token === "string" || token.has(character),
+  })
 }
 
-const matchesPath = (path: ReadonlyArray<ReadonlyArray<string>>, names: ReadonlyArray<Name>, dot: boolean): boolean => {
-  let [position, next] = [0, 0]
-  let [star, afterStar] = [-1, 0]
-  while (position < path.length) {
-    const wanted = names[next]
-    if (wanted === "**") {
-      star = next++
-      afterStar = position
-    } else if (wanted?.some((tokens) => matchesName(path[position]!, tokens, dot))) {
-      position++
-      next++
-    } else if (star >= 0 && (dot || path[afterStar]![0] !== ".")) {
-      position = ++afterStar
-      next = star + 1
-    } else return false
-  }
-  while (names[next] === "**") next++
-  return next === names.length
-}
+const matchesPath = (path: ReadonlyArray<ReadonlyArray<string>>, names: ReadonlyArray<Name>, dot: boolean): boolean =>
+  matchesRow(path, names, {
+    star: "**",
+    fits: (name, wanted) => wanted !== "**" && wanted.some((tokens) => matchesName(name, tokens, dot)),
+    isCovered: (name) => dot || name[0] !== ".",
+  })
 
 /** Paths have forward slashes, on Windows also others. `folder/**` matches the folder too. */
 export const globMatcher = (glob: string, { dot = false }: Options = {}): ((path: string) => boolean) => {
