@@ -13,14 +13,8 @@ const keyOf = ({ code, severity, message, source, range: { start, end } }: Diagn
   JSON.stringify([code, severity, message, source, start.line, start.character, end.line, end.character])
 
 /** The first of those that say the same. */
-export const dedupeDiagnostics = (list: List): List => [
-  ...list
-    .reduce((seen, diagnostic) => {
-      const key = keyOf(diagnostic)
-      return seen.has(key) ? seen : seen.set(key, diagnostic)
-    }, new Map<string, Diagnostic>())
-    .values(),
-]
+export const dedupeDiagnostics = (list: List): List =>
+  Array.from(Map.groupBy(list, keyOf).values(), ([first]) => first!)
 
 const current = (finding: Finding | undefined): List => (finding?.isCurrent ? finding.diagnostics : [])
 

@@ -1,21 +1,22 @@
-import { Effect } from "effect"
+import { Effect, Option } from "effect"
 import { join } from "node:path"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import { nulEnded, nulSeparated } from "../../git/runGit.ts"
 import { foldersOf } from "./foldersOf.ts"
 import { onUsers, type SnapshotRepository } from "./SnapshotRepository.ts"
 
+/** What lies there, if anything does. */
+export const typeOf = Effect.fnUntraced(function* (file: string) {
+  const fs = yield* FSUtil.Service
+  return Option.getOrUndefined(yield* Effect.option(fs.lstat(file)))?.type
+})
+
 /** Those of the paths that don't lead through a link: a folder may have become one since git saw them. */
 export const withoutLinks = Effect.fnUntraced(function* (
   { worktree }: SnapshotRepository,
   paths: ReadonlyArray<string>,
 ) {
-  const fs = yield* FSUtil.Service
-  const isLink = (folder: string) =>
-    fs.lstat(join(worktree, folder)).pipe(
-      Effect.map(({ type }) => type === "SymbolicLink"),
-      Effect.orElseSucceed(() => false),
-    )
+  const isLink = (folder: string) => Effect.map(typeOf(join(worktree, folder)), (type) => type === "SymbolicLink")
   const links = new Set(yield* Effect.filter(new Set(paths.flatMap(foldersOf)), isLink, { concurrency: 8 }))
   return paths.filter((path) => !foldersOf(path).some((folder) => links.has(folder)))
 })
