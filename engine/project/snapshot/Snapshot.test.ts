@@ -540,6 +540,26 @@ describe("taking back what an agent did", () => {
       )
   })
 
+  live(
+    "comes forward a second time without undoing what the user did before the first",
+    ({ repository }) =>
+      Effect.gen(function* () {
+        const { track, patch, revert } = yield* Snapshot.Service
+        const { write, read } = repository
+        const before = (yield* track())!
+        write({ "a.txt": "agent's\na\nb\nc\n", "new.txt": "agent's\n" })
+        const changed = yield* patch(before)
+        const latest = (yield* track())!
+        yield* revert([changed], latest)
+        write({ "a.txt": "a\nb\nuser's\n", "new.txt": "user's\n" })
+        for (const _ of ["a file was open elsewhere", "now all go"]) {
+          yield* revert([{ hash: latest, files: changed.files }])
+          assert.deepStrictEqual([read("a.txt"), read("new.txt")], ["agent's\na\nb\nuser's\n", "user's\n"])
+        }
+      }),
+    { "a.txt": "a\nb\nc\n" },
+  )
+
   live("goes on, and forward again, after the engine was killed with a file half written", ({ repository }) =>
     Effect.gen(function* () {
       const { track, patch, revert } = yield* Snapshot.Service

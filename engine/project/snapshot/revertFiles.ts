@@ -8,6 +8,11 @@ import type { SnapshotRepository } from "./SnapshotRepository.ts"
 import type { Git } from "./indexGit.ts"
 import { writeBack } from "./writeBack.ts"
 
+const currentTree = Effect.fnUntraced(function* (repository: SnapshotRepository, git: Git) {
+  yield* refreshIndex(repository, git, repository.directory)
+  return (yield* git(["write-tree"])).stdout.toString("utf8").trim()
+})
+
 /** Puts the files of these patches back. Returns those that stay. */
 export const revertFiles = Effect.fnUntraced(function* (
   repository: SnapshotRepository,
@@ -17,14 +22,13 @@ export const revertFiles = Effect.fnUntraced(function* (
 ) {
   yield* requireRoom(repository.worktree, yield* requireFiles(repository, patches))
   const ways = yield* mergeBack(repository, git, patches, latest)
-  // Whoever takes these files on from here has to know what others have done to them since.
   const next = latest === undefined ? patches : [{ hash: latest, files: patches.flatMap(({ files }) => files) }]
-  const record = (tree?: string) => Effect.forEach(next, (patch) => leftBehind.record(repository, patch, tree))
-  // If the engine is killed on the way, nobody knows that.
-  yield* record()
+  const known = yield* Effect.forEach(next, (patch) => leftBehind.load(repository, patch))
+  // If the engine is killed on the way, nobody knows what others have done to the files.
+  yield* Effect.forEach(next, (patch) => leftBehind.record(repository, patch))
   const remaining = yield* writeBack(repository, git, ways)
-  yield* refreshIndex(repository, git, repository.directory)
-  const { stdout } = yield* git(["write-tree"])
-  yield* record(stdout.toString("utf8").trim())
+  // What has come forward can be asked for again, when some of it couldn't go. Then the same differences count.
+  const trees = latest === undefined ? known : [yield* currentTree(repository, git)]
+  yield* Effect.forEach(next, (patch, place) => leftBehind.record(repository, patch, trees[place]))
   return [...ways.stuck, ...remaining]
 })
