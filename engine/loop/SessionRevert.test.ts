@@ -103,6 +103,25 @@ layer(loopServices([change, write]), { excludeTestServices: true })("a session t
   )
 
   it.effect(
+    "keeps what the user did to its files between one way back and the next",
+    () =>
+      Effect.gen(function* () {
+        const { folder, work, back, forward, messages } = yield* openWorkshop()
+        folder.write({ "lines.txt": "1\n2\n3\n4\n5\n" })
+        yield* work({ "lines.txt": "one\n2\n3\n4\n5\n" })
+        yield* work({ "lines.txt": "one\n2\nthree\n4\n5\n", "new.txt": "agent" })
+        const [first, , , second] = yield* messages
+        yield* back(second!)
+        folder.write({ "lines.txt": "one\n2\n3\n4\nuser\n", "new.txt": "user" })
+        yield* back(first!)
+        assert.deepInclude(folder.files(), { "lines.txt": "1\n2\n3\n4\nuser\n", "new.txt": "user" })
+        yield* forward
+        assert.deepInclude(folder.files(), { "lines.txt": "one\n2\nthree\n4\nuser\n", "new.txt": "user" })
+      }),
+    timeout,
+  )
+
+  it.effect(
     "leaves what the user saved while the agent worked",
     () =>
       Effect.gen(function* () {

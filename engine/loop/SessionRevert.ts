@@ -96,12 +96,13 @@ export const layer = Layer.effect(
       yield* Effect.provideService(closeLeftovers({ sessions, snapshots }, stored), Database.Service, database)
       const messages = yield* messagesOf(sessionID)
 
-      const latest = files ? (session.revert?.snapshot ?? (yield* snapshots.track())) : undefined
+      // What the user has done to the files meanwhile belongs to what comes forward again.
+      yield* bringForward(session)
+      const latest = files ? yield* snapshots.track() : undefined
       const snapshot = latest || undefined
       const patches = patchesFrom(messages, point)
       // Git has failed. Where nobody wants snapshots, the conversation goes back alone.
       if (latest === "" && patches[0]) return yield* new Snapshot.LostError({ hash: patches[0].hash })
-      yield* bringForward(session)
       // If the engine is killed now, the files can still be brought forward.
       yield* sessions.setRevert({ sessionID, revert: { ...point, snapshot } })
       // Without a snapshot there is no way forward again, so the files stay as they are.
