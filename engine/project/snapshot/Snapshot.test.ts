@@ -560,6 +560,24 @@ describe("taking back what an agent did", () => {
     { "a.txt": "a\nb\nc\n" },
   )
 
+  live("keeps the user's large and ignored files in the place of its own, and complains of none", ({ repository }) =>
+    Effect.gen(function* () {
+      const { track, patch, revert } = yield* Snapshot.Service
+      const { write, files } = repository
+      const before = (yield* track())!
+      write({ "large.txt": "agent's\n", "a.log": "agent's\n" })
+      const changed = yield* patch(before)
+      const latest = (yield* track())!
+      yield* revert([changed], latest)
+      write({ "large.txt": "user's\n".repeat(400_000), "a.log": "user's\n", ".gitignore": "*.log\n" })
+      const users = files()
+      yield* revert([{ hash: latest, files: changed.files }])
+      assert.deepStrictEqual(files(), users)
+      yield* revert([changed], (yield* track())!)
+      assert.deepStrictEqual(files(), users)
+    }),
+  )
+
   live("goes on, and forward again, after the engine was killed with a file half written", ({ repository }) =>
     Effect.gen(function* () {
       const { track, patch, revert } = yield* Snapshot.Service
