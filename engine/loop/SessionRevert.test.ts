@@ -122,6 +122,22 @@ layer(loopServices([change, write]), { excludeTestServices: true })("a session t
   )
 
   it.effect(
+    "takes back what the agent did, dropped, and did otherwise",
+    () =>
+      Effect.gen(function* () {
+        const { folder, work, back, forward, messages } = yield* openWorkshop()
+        folder.write({ a: "old" })
+        yield* work({ a: "first try" }, { a: "old" }, { a: "second try" })
+        const [question] = yield* messages
+        yield* back(question!)
+        assert.strictEqual(folder.read("a"), "old")
+        yield* forward
+        assert.strictEqual(folder.read("a"), "second try")
+      }),
+    timeout,
+  )
+
+  it.effect(
     "leaves what the user saved while the agent worked",
     () =>
       Effect.gen(function* () {

@@ -58,7 +58,8 @@ const ownPatches = (parts: ReadonlyArray<Part>): ReadonlyArray<Patch> =>
     )
     const own = changedFiles(step.filter((each) => each.type === "tool"))
     const isWhole = own?.every((file) => part.files.includes(file)) === true
-    return [isWhole ? { ...part, files: part.files.filter((file) => own!.includes(file)) } : part]
+    const files = isWhole ? part.files.filter((file) => own!.includes(file)) : part.files
+    return [{ hash: part.hash, files, after: step.find((each) => each.type === "step-finish")?.snapshot }]
   })
 
 export const patchesFrom = (messages: Messages, point: RevertPoint): ReadonlyArray<Patch> =>

@@ -7,6 +7,8 @@ export interface Patch {
   readonly hash: string
   /** Absolute paths. */
   readonly files: ReadonlyArray<string>
+  /** The snapshot taken after the changes, where there is one. Several patches can begin with the same `hash`. */
+  readonly after?: string | undefined
 }
 
 /** The files as git knows them. */

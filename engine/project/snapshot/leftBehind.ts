@@ -26,8 +26,9 @@ export const record = Effect.fnUntraced(function* (repository: SnapshotRepositor
 }, Effect.orDie)
 
 /** Sessions may take only some of a patch's files back. Nothing for what isn't known, as for patches of an older engine. */
-export const load = Effect.fnUntraced(function* (repository: SnapshotRepository, { hash, files }: Patch) {
-  const records = yield* recordsOf(repository, hash)
+export const load = Effect.fnUntraced(function* (repository: SnapshotRepository, { hash, files, after }: Patch) {
   const isNoted = (noted: ReadonlySet<string>) => files.every((file) => noted.has(file))
-  return records.findLast((each) => isNoted(new Set(each.files)))?.tree || undefined
+  const records = (yield* recordsOf(repository, hash)).filter((each) => isNoted(new Set(each.files)))
+  const record = records.findLast(({ tree }) => tree === after) ?? records.at(-1)
+  return record?.tree || undefined
 })

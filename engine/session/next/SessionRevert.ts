@@ -44,8 +44,8 @@ export const plan = Effect.fn("SessionRevert.plan")(function* ({ sessionID, mess
   )
   const messages = yield* Effect.orDie(Effect.forEach(rows, storedMessages.fromRow))
   return messages.flatMap((message): SnapshotV2.Plan => {
-    const { start, files = [] } = (message.type === "assistant" && message.snapshot) || {}
-    return start && files.length > 0 ? [{ since: SnapshotV2.ID.make(start), paths: files }] : []
+    const { start, end: after, files = [] } = (message.type === "assistant" && message.snapshot) || {}
+    return start && files.length > 0 ? [{ since: SnapshotV2.ID.make(start), paths: files, after }] : []
   })
 })
 
