@@ -612,6 +612,38 @@ describe("taking back what an agent did", () => {
     }),
   )
 
+  live("leaves no half of a file when git alone is killed", ({ repository }) =>
+    Effect.gen(function* () {
+      const { track, patch, revert } = yield* Snapshot.Service
+      const { write, read, path } = repository
+      const before = (yield* track())!
+      write({ "a.txt": "agent's\n" })
+      const changed = yield* patch(before)
+      const latest = (yield* track())!
+      const { PATH } = process.env
+      const dying = `#!/bin/sh
+        case "$*" in *checkout-index*) if [ ! -e '${path("../killed")}' ]; then
+          printf half > a.txt; : > "$GIT_INDEX_FILE.lock"; : > '${path("../killed")}'; kill -9 $$
+        fi ;; esac
+        PATH='${PATH}' exec git "$@"`
+      write({ "../dying/git": dying })
+      chmodSync(path("../dying/git"), 0o755)
+      vi.stubEnv("PATH", `${path("../dying")}:${PATH}`)
+      yield* Effect.addFinalizer(() => Effect.sync(() => vi.unstubAllEnvs()))
+      const back = revert([changed], latest)
+      const forward = revert([{ hash: latest, files: changed.files }])
+      const ways = [
+        [back, "a\n"],
+        [forward, "agent's\n"],
+      ] as const
+      for (const [way, content] of ways) {
+        rmSync(path("../killed"), { force: true })
+        yield* way
+        assert.strictEqual(read("a.txt"), content)
+      }
+    }),
+  )
+
   live("works while other programs write and delete files", ({ repository: { write, read, path } }) =>
     Effect.gen(function* () {
       const busy = `const fs = require("fs")

@@ -46,7 +46,9 @@ const write = Effect.fnUntraced(function* (repository: SnapshotRepository, git: 
   yield* Effect.logInfo("reverting", { files: free.size })
   const rows = Array.from(free, (path) => `${entries.get(path)}\t${path}`)
   if ((yield* enter(git, rows)).exitCode !== 0) return paths
-  const written = yield* git(["checkout-index", "--force", "-u", "-z", "--stdin"], { stdin: nulEnded(free) })
+  const checkout = git(["checkout-index", "--force", "-u", "-z", "--stdin"], { stdin: nulEnded(free) })
+  // A git that is killed leaves half a file, which would later count as somebody's work.
+  const written = yield* Effect.repeat(checkout, { times: 1, while: ({ exitCode }) => exitCode !== 0 })
   const listed = written.exitCode === 0 ? [] : nulSeparated((yield* git(["ls-files", "--modified", "-z"])).stdout)
   const different = new Set(listed)
   return paths.filter((path) => !free.has(path) || different.has(path))
