@@ -433,8 +433,9 @@ describe("taking back what an agent did", () => {
         const stuck = yield* Effect.flip(revert([changed], latest))
         assert.deepInclude(stuck, { _tag: "Snapshot.StuckError", files: ["a.txt"] })
         assert.strictEqual(read("a.txt"), "agent's\n")
-        yield* revert([{ hash: latest, files: changed.files }])
-        assert.deepStrictEqual([read("a.txt"), read("b.txt")], ["agent's\n", "agent's, too\n"])
+        write({ "a.txt": "user's\n" })
+        yield* whileUnstorable(opened, "a.txt", revert([{ hash: latest, files: changed.files }]))
+        assert.deepStrictEqual([read("a.txt"), read("b.txt")], ["user's\n", "agent's, too\n"])
       }),
     )
 

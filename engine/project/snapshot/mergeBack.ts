@@ -117,7 +117,13 @@ export const mergeBack = Effect.fnUntraced(function* (
   if (!refreshed) return yield* new RefusedError({ reason: "git can't tell what they are now" })
   const current = entriesIn((yield* git(["ls-files", "--stage", "-z"])).stdout)
   const steps = yield* Effect.forEach(patches, (patch) => stepOf(repository, patch))
-  const paths = [...new Set(steps.flatMap((step) => [...step.paths]))]
+  const stepsOf = (path: string) => steps.filter((step) => step.paths.has(path))
+  const isKnown = (path: string) => {
+    const { before, wasLeftOut } = stepsOf(path)[0]!
+    return before.has(path) || !wasLeftOut(path)
+  }
+  // The others stay, since nobody knows what they were.
+  const paths = [...new Set(steps.flatMap((step) => [...step.paths]))].filter(isKnown)
 
   const isExcluded = leftOut.within(refreshed.leftOut)
   const isLeftOut = (path: string) => isExcluded(path) && !current.has(path)
@@ -128,11 +134,10 @@ export const mergeBack = Effect.fnUntraced(function* (
   const present = new Map<string, string>()
   const absent: Array<string> = []
   for (const path of paths.filter((each) => !staying.has(each))) {
-    const own = steps.filter((step) => step.paths.has(path))
     const now = current.get(path)
-    const entry = yield* wayBack(git, path, now, own)
+    const entry = yield* wayBack(git, path, now, stepsOf(path))
     if (entry !== undefined && entry !== now) present.set(path, entry)
-    if (entry === undefined && !own[0]!.wasLeftOut(path)) absent.push(path)
+    if (entry === undefined) absent.push(path)
   }
   return { present, absent, stuck: paths.filter((path) => stuck.has(path)) } satisfies WaysBack
 })
