@@ -99,10 +99,12 @@ it("a workflow's life and its warnings become records", () => {
   const run = { routeId: "quick-generation", stepKey: "ensure-session", projectId: "3f" }
   recorder({ ...run, kind: "run-failed", failureCode: "session-disconnected" })
   recorder({ ...run, kind: "run-cancelled", durationMs: 5, failureCode: "" })
+  recorder({ ...run, kind: "run-cancelled", stepKey: "" })
   const common = { workflow: "quick-generation", stage: "ensure-session", projectId: "3f" }
   expect(records).toEqual([
     { ...common, operation: "workflow.run.failed", result: "failure", errorCode: "SESSION_DISCONNECTED" },
     { ...common, operation: "workflow.run.cancelled", result: "cancelled", durationMs: 5 },
+    { ...common, stage: undefined, operation: "workflow.run.cancelled", result: "cancelled" },
   ])
   expect(workflowWarningEvent({ event: "workflow.heartbeat.failed", failureCode: "x".repeat(65) })).toEqual({
     operation: "workflow.heartbeat.failed",

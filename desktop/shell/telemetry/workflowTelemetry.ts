@@ -29,7 +29,8 @@ export const workflowTelemetryRecorder =
     telemetry.record({
       ...lifecycle[kind],
       workflow: routeId,
-      stage: stepKey,
+      // A run may end while none of its steps is at work.
+      stage: stepKey || undefined,
       projectId,
       durationMs,
       errorCode: failureCode === undefined ? undefined : normalizeErrorCode(failureCode),
