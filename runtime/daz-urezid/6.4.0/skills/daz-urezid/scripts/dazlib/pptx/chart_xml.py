@@ -241,16 +241,19 @@ class ChartWriter:
         return f"<c:dLbls>{single}{common}</c:dLbls>"
 
     def _label(self, label: ValueLabel, place: str) -> str:
+        """On one line as on the page: some programs break a number that is wider than its bar."""
         placed = f'<c:dLblPos val="{place}"/>' if place else ""
+        font = self._font(label.font, wrap="none")
         return (
             f'<c:numFmt formatCode="{escaped(label.number_format)}" sourceLinked="0"/><c:spPr><a:noFill/>'
-            f"<a:ln><a:noFill/></a:ln></c:spPr>{self._font(label.font)}{placed}"
+            f"<a:ln><a:noFill/></a:ln></c:spPr>{font}{placed}"
             f"{_shown_parts('Percent' if label.is_share else 'Val')}"
         )
 
-    def _font(self, run: Run) -> str:
+    def _font(self, run: Run, wrap: str = "square") -> str:
         return (
-            f"<c:txPr><a:bodyPr/><a:lstStyle/><a:p><a:pPr>{self._text.properties('defRPr', run, self._frame)}</a:pPr>"
+            f'<c:txPr><a:bodyPr wrap="{wrap}"/><a:lstStyle/><a:p><a:pPr>'
+            f"{self._text.properties('defRPr', run, self._frame)}</a:pPr>"
             '<a:endParaRPr lang="en-US"/></a:p></c:txPr>'
         )
 
