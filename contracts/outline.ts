@@ -67,7 +67,6 @@ const inOrder =
     }
   }
 
-export type StandardOutline = z.infer<typeof standardOutlineSchema>
 export const standardOutlineSchema = z
   .array(outlinePageSchema)
   .min(8)

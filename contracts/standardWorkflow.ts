@@ -110,13 +110,11 @@ export const standardWorkflowWorkspaceSchema = z.strictObject({
 /** Every command names the revision that the user saw, and is refused once the project has moved on. */
 const onRevision = { projectId: nonEmptyString, projectRevision: naturalNumber }
 
-export type ImportStandardSourcesRequest = z.infer<typeof importStandardSourcesRequestSchema>
 export const importStandardSourcesRequestSchema = z.strictObject(onRevision)
 
 export type RetryStandardSourceRequest = z.infer<typeof retryStandardSourceRequestSchema>
 export const retryStandardSourceRequestSchema = z.strictObject({ ...onRevision, sourceId: uuidSchema })
 
-export type RegenerateStandardOutlineRequest = z.infer<typeof regenerateStandardOutlineRequestSchema>
 export const regenerateStandardOutlineRequestSchema = z.strictObject(onRevision)
 
 export type SaveStandardOutlineRequest = z.infer<typeof saveStandardOutlineRequestSchema>

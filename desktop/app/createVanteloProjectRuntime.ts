@@ -41,8 +41,6 @@ export interface ProjectRuntimeOptions extends Omit<
   readonly onStateError: (error: unknown) => void
 }
 
-export type VanteloProjectRuntime = ReturnType<typeof createVanteloProjectRuntime>
-
 /**
  * Builds the product's services and joins them. What lacks something it needs isn't built, and whoever asks for it hears
  * so. Nothing begins to work here.
