@@ -64,7 +64,9 @@ it("reads a number written as the others are also where it was written in anothe
 it.each([
   ["24", "31", "31k"],
   ["24 %", "31 %", "31 万"],
-])("never takes a larger number for that of another label: beside %j and %j, %j", (own, other, next) => {
+  ["May: 24", "June: 31", "5k"],
+  ["May: € 24 m", "June: € 31 m", "Spring: € 5 bn"],
+])("never takes a larger number for a small one: in place of %j beside %j, %j", (own, other, next) => {
   const data = { type: "line", categories: ["May", "June"], series: [{ values: [24, 31] }] }
   expect(followed("chart", data, `<text id="t">${own}</text><text>${other}</text>`, next).data).toBe(false)
 })
