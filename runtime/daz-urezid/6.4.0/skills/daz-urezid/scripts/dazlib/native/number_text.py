@@ -17,7 +17,7 @@ _forms = {
     True: re.compile(rf"{_before}(\d+|[1-9]\d{{0,2}}(?:\.\d{{3}})+|{_after_blanks})(?:,(\d+))?(\D*)"),
 }
 _mark = re.compile(r"\d[.,．，]\d")
-_wide = re.compile(r"[０-９]|(?<=\d)[．，](?=\d)")
+_wide = re.compile(r"[０-９＋－％]|(?<=\d)[．，](?=\d)")
 """What Chinese keyboards write in a number."""
 
 _section = re.compile(r'(?:[^;"]|"[^"]*")+').findall
