@@ -98,7 +98,7 @@ const weightOf = (text: string, digits: string | undefined, unit: number, number
   if (digits === undefined) return 0
   if (numbers.includes(inUnit(digits, unit))) return 1
   const isRough = Math.abs(Number(digits)) < 10 * roundingOf(digits, 1)
-  const hasUnit = unit === 1 || (unit < 1 ? /[%‰]/ : /\p{L}/u).test(text)
+  const hasUnit = unit === 1 || (unit < 1 ? /[%％‰]/ : /\p{L}/u).test(text)
   return !isRough && hasUnit && numbers.some((number) => isRounded(digits, unit, number)) ? 0.5 : 0
 }
 

@@ -55,7 +55,7 @@ export const labelReader = (names: readonly string[]): ((words: string) => Label
 
 /** The percentages among the figures, if they are shares of the data and not these themselves. */
 const sharesAmong = (figures: readonly string[], data: Json, { tells }: NumberStyle): ReadonlySet<string> => {
-  const percentages = figures.filter((figure) => figure.includes("%"))
+  const percentages = figures.filter((figure) => /[%％]/.test(figure))
   const shares = sharesOf(data)
   const numbers = valuesOf(data)
   const { tells: tellsShare } = numberStyleOf(percentages, shares)
