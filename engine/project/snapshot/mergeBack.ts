@@ -54,6 +54,7 @@ const merge = Effect.fnUntraced(
 interface Step {
   readonly paths: ReadonlySet<string>
   readonly wasLeftOut: (path: string) => boolean
+  readonly unfinished: leftBehind.Unfinished
   readonly before: Entries
   /** Nothing where nobody knows. */
   readonly after: Entries | undefined
@@ -61,17 +62,20 @@ interface Step {
 
 const stepOf = Effect.fnUntraced(function* (repository: SnapshotRepository, patch: Patch) {
   const paths = pathsOf(repository, patch.files)
-  const tree = yield* leftBehind.load(repository, patch)
+  const { tree, unfinished } = yield* leftBehind.load(repository, patch)
   return {
     paths: new Set(paths),
     wasLeftOut: yield* leftOut.load(repository, patch.hash),
+    unfinished,
     before: yield* entriesOf(repository, patch.hash, paths),
     after: tree ? yield* Effect.orElseSucceed(entriesOf(repository, tree, paths), () => undefined) : undefined,
   } satisfies Step
 })
 
 const wayBack = Effect.fnUntraced(function* (git: Git, path: string, now: Entry, steps: ReadonlyArray<Step>) {
-  const first = steps[0]!.before.get(path)
+  const { unfinished, before } = steps[0]!
+  if (unfinished.has(path)) return unfinished.get(path)
+  const first = before.get(path)
   let entry = now
   for (const { before, after } of steps.toReversed()) {
     // What snapshots leave out can't be compared.
@@ -126,7 +130,8 @@ export const mergeBack = Effect.fnUntraced(function* (
   const paths = [...new Set(steps.flatMap((step) => [...step.paths]))].filter(isKnown)
 
   const isExcluded = leftOut.within(refreshed.leftOut)
-  const isLeftOut = (path: string) => isExcluded(path) && !current.has(path)
+  const isUnfinished = (path: string) => stepsOf(path)[0]!.unfinished.has(path)
+  const isLeftOut = (path: string) => isExcluded(path) && !current.has(path) && !isUnfinished(path)
   const unique = yield* uniqueAmong(repository, paths, latest, isLeftOut)
   const stuck = new Set([...refreshed.unknown, ...unique.filter((path) => !isLeftOut(path))])
   const staying = new Set([...stuck, ...unique])
