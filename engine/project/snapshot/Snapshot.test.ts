@@ -324,26 +324,6 @@ describe("taking back what an agent did", () => {
     }),
   )
 
-  live("keeps what others have changed before it comes forward again", ({ repository: { write, read } }) =>
-    Effect.gen(function* () {
-      const { track, patch, revert } = yield* Snapshot.Service
-      const lines = (first: string, last: string) => `${first}\n${"same\n".repeat(8)}${last}\n`
-      write({ "both.txt": lines("a", "b") })
-      const before = (yield* track())!
-      write({ "both.txt": lines("agent", "b"), "new.txt": "agent\n", "gone.txt": "agent\n" })
-      const changed = yield* patch(before)
-      const latest = (yield* track())!
-      yield* revert([changed], latest)
-      write({ "both.txt": lines("a", "user"), "new.txt": "user\n" })
-      yield* revert([{ hash: latest, files: changed.files }])
-      assert.deepStrictEqual(["both.txt", "new.txt", "gone.txt"].map(read), [
-        lines("agent", "user"),
-        "user\n",
-        "agent\n",
-      ])
-    }),
-  )
-
   live("never deletes a file behind a link that took the place of a folder", ({ repository }) =>
     Effect.gen(function* () {
       const { track, patch, revert } = yield* Snapshot.Service
@@ -542,43 +522,58 @@ describe("taking back what an agent did", () => {
       )
   })
 
-  live(
-    "comes forward a second time without undoing what the user did before the first",
-    ({ repository }) =>
-      Effect.gen(function* () {
-        const { track, patch, revert } = yield* Snapshot.Service
-        const { write, read } = repository
-        const before = (yield* track())!
-        write({ "a.txt": "agent's\na\nb\nc\n", "new.txt": "agent's\n" })
-        const changed = yield* patch(before)
-        const latest = (yield* track())!
-        yield* revert([changed], latest)
-        write({ "a.txt": "a\nb\nuser's\n", "new.txt": "user's\n" })
-        for (const _ of ["a file was open elsewhere", "now all go"]) {
-          yield* revert([{ hash: latest, files: changed.files }])
-          assert.deepStrictEqual([read("a.txt"), read("new.txt")], ["agent's\na\nb\nuser's\n", "user's\n"])
-        }
-      }),
-    { "a.txt": "a\nb\nc\n" },
-  )
-
-  live("keeps the user's large and ignored files in the place of its own, and complains of none", ({ repository }) =>
-    Effect.gen(function* () {
-      const { track, patch, revert } = yield* Snapshot.Service
-      const { write, files } = repository
-      const before = (yield* track())!
-      write({ "large.txt": "agent's\n", "a.log": "agent's\n" })
-      const changed = yield* patch(before)
-      const latest = (yield* track())!
-      yield* revert([changed], latest)
-      write({ "large.txt": "user's\n".repeat(400_000), "a.log": "user's\n", ".gitignore": "*.log\n" })
-      const users = files()
-      yield* revert([{ hash: latest, files: changed.files }])
-      assert.deepStrictEqual(files(), users)
-      yield* revert([changed], (yield* track())!)
-      assert.deepStrictEqual(files(), users)
-    }),
-  )
+  describe("comes forward, also when asked twice, and goes back again without what others have changed meanwhile", () => {
+    type Files = Readonly<Record<string, string>>
+    const lines = (first: string, last: string) => `${first}\n${"same\n".repeat(8)}${last}\n`
+    const large = "user's\n".repeat(400_000)
+    const cases: ReadonlyArray<{
+      readonly name: string
+      readonly agent: Files
+      readonly user: Files
+      readonly both: Files
+    }> = [
+      {
+        name: "in other lines of the same file",
+        agent: { "a.txt": lines("agent", "b") },
+        user: { "a.txt": lines("a", "user") },
+        both: { "a.txt": lines("agent", "user") },
+      },
+      {
+        name: "in a file of the same name",
+        agent: { "new.txt": "agent's\n", "gone.txt": "agent's\n" },
+        user: { "new.txt": "user's\n" },
+        both: { "new.txt": "user's\n", "gone.txt": "agent's\n" },
+      },
+      {
+        name: "in files that no snapshot holds, since they are large or ignored",
+        agent: { "large.txt": "agent's\n", "a.log": "agent's\n" },
+        user: { "large.txt": large, "a.log": "user's\n", ".gitignore": "*.log\n" },
+        both: {},
+      },
+    ]
+    for (const { name, agent, user, both } of cases)
+      live(
+        name,
+        ({ repository: { write, files } }) =>
+          Effect.gen(function* () {
+            const { track, patch, revert } = yield* Snapshot.Service
+            const before = (yield* track())!
+            write(agent)
+            const changed = yield* patch(before)
+            const latest = (yield* track())!
+            yield* revert([changed], latest)
+            write(user)
+            const users = files()
+            for (const _ of ["a file was open elsewhere", "now all go"]) {
+              yield* revert([{ hash: latest, files: changed.files }])
+              assert.deepStrictEqual(files(), { ...users, ...both })
+            }
+            yield* revert([changed], (yield* track())!)
+            assert.deepStrictEqual(files(), users)
+          }),
+        { "a.txt": lines("a", "b") },
+      )
+  })
 
   live(
     "goes on, and forward again, after the engine was killed with a file half written",
