@@ -74,9 +74,29 @@ const takeBack = (work: () => void) =>
     assert.match(hash, /^[0-9a-f]{40}$/)
     work()
     const changed = yield* patch(hash)
-    yield* revert([changed])
+    yield* revert([changed], yield* track())
     return changed.files
   })
+
+/** Ends the engine once git has written the first 2.5 MB of a file. */
+const killedOver = Effect.fnUntraced(function* (
+  { write, path }: TestRepository.TestRepository,
+  work: Effect.Effect<void, Snapshot.RevertError>,
+  name: string,
+) {
+  const { PATH } = process.env
+  const slow = `#!/bin/sh
+    case "$*" in *checkout-index*) head -c 2500000 /dev/zero > ${name}; : > ../half; exec sleep 60 ;; esac
+    PATH='${PATH}' exec git "$@"`
+  write({ "../slow/git": slow })
+  chmodSync(path("../slow/git"), 0o755)
+  vi.stubEnv("PATH", `${path("../slow")}:${PATH}`)
+  const engine = yield* Effect.forkChild(work)
+  yield* Effect.promise(() => vi.waitUntil(() => existsSync(path("../half")), { timeout: 25_000 }))
+  yield* Fiber.interrupt(engine)
+  vi.unstubAllEnvs()
+  rmSync(path("../half"))
+})
 
 describe("taking back what an agent did", () => {
   const cases: ReadonlyArray<{
@@ -598,20 +618,7 @@ describe("taking back what an agent did", () => {
         })
         const forward = Effect.suspend(() => revert([{ hash: latest, files: changed.files }]))
 
-        const { PATH } = process.env
-        const killed = Effect.fnUntraced(function* (work: typeof back, name: string) {
-          const slow = `#!/bin/sh
-            case "$*" in *checkout-index*) head -c 2500000 /dev/zero > ${name}; : > ../half; exec sleep 60 ;; esac
-            PATH='${PATH}' exec git "$@"`
-          write({ "../slow/git": slow })
-          chmodSync(path("../slow/git"), 0o755)
-          vi.stubEnv("PATH", `${path("../slow")}:${PATH}`)
-          const engine = yield* Effect.forkChild(work)
-          yield* Effect.promise(() => vi.waitUntil(() => existsSync(path("../half")), { timeout: 25_000 }))
-          yield* Fiber.interrupt(engine)
-          vi.unstubAllEnvs()
-          rmSync(path("../half"))
-        })
+        const killed = (work: typeof back, name: string) => killedOver(repository, work, name)
         for (const half of ["a.txt", "large.txt"]) {
           yield* killed(back, half)
           yield* forward
@@ -633,6 +640,39 @@ describe("taking back what an agent did", () => {
         }
       }),
     { "a.txt": "a\n", "both.txt": "a\nb\nc\n", "large.txt": "a\n".repeat(1_500_000) },
+  )
+
+  live(
+    "leaves no half of a large file, though another session went on from there",
+    ({ repository }) =>
+      Effect.gen(function* () {
+        const { track, patch, revert } = yield* Snapshot.Service
+        const before = (yield* track())!
+        rmSync(repository.path("large.txt"))
+        const changed = yield* patch(before)
+        const latest = (yield* track())!
+        yield* killedOver(repository, revert([changed], latest), "large.txt")
+        assert.strictEqual(yield* track(), latest)
+        yield* revert([{ hash: latest, files: changed.files }])
+        assert.deepStrictEqual(repository.files(), {})
+      }),
+    { "large.txt": "a\n".repeat(1_500_000) },
+  )
+
+  live("keeps what others have changed while another session was at work", ({ repository: { write, read } }) =>
+    Effect.gen(function* () {
+      const { track, patch, revert } = yield* Snapshot.Service
+      const before = (yield* track())!
+      write({ "a.txt": "agent's\n" })
+      const changed = yield* patch(before)
+      // The other session's step begins here, too.
+      const latest = (yield* track())!
+      yield* revert([changed], latest)
+      write({ "a.txt": "user's\n", "b.txt": "other agent's\n" })
+      yield* patch(latest)
+      yield* revert([{ hash: latest, files: changed.files }])
+      assert.strictEqual(read("a.txt"), "user's\n")
+    }),
   )
 
   live("leaves no half of a file when git alone is killed", ({ repository }) =>

@@ -16,6 +16,7 @@ const Records = Schema.fromJsonString(
     Schema.Struct({
       files: Schema.Array(Schema.String),
       tree: Schema.String,
+      /** Only undo and redo note it. */
       unfinished: Schema.optional(Schema.Array(Schema.Tuple([Schema.String, Schema.NullOr(Schema.String)]))),
     }),
   ),
@@ -37,18 +38,28 @@ export const record = Effect.fnUntraced(function* (
   repository: SnapshotRepository,
   { hash, files }: Patch,
   tree = "",
-  unfinished: Unfinished = new Map(),
+  unfinished?: Unfinished,
 ) {
-  const news = { files, tree, unfinished: Array.from(unfinished, ([path, entry]) => [path, entry ?? null]) }
+  const rows = unfinished && Array.from(unfinished, ([path, entry]) => [path, entry ?? null])
+  const news = { files, tree, unfinished: rows }
   const records = [...(yield* recordsOf(repository, hash)), news]
   yield* replaceFile(fileOf(repository, hash), JSON.stringify(records))
 }, Effect.orDie)
 
-/** Sessions may take only some of a patch's files back. Nothing for what isn't known, as for patches of an older engine. */
-export const load = Effect.fnUntraced(function* (repository: SnapshotRepository, { hash, files, after }: Patch) {
+/**
+ * Sessions may take only some of a patch's files back. Nothing for what isn't known, as for patches of an older engine. An
+ * agent's step can begin with the snapshot that leads forward again, so both have notes of their own.
+ */
+export const load = Effect.fnUntraced(function* (
+  repository: SnapshotRepository,
+  { hash, files, after }: Patch,
+  isForward: boolean,
+) {
   const isNoted = (noted: ReadonlySet<string>) => files.every((file) => noted.has(file))
   const records = (yield* recordsOf(repository, hash)).filter((each) => isNoted(new Set(each.files)))
-  const record = records.findLast(({ tree }) => tree === after) ?? records.at(-1)
+  const steps = records.filter((each) => !each.unfinished)
+  const undone = isForward ? records.findLast((each) => each.unfinished) : undefined
+  const record = undone ?? steps.findLast(({ tree }) => tree === after) ?? steps.at(-1)
   const unfinished: Unfinished = new Map(record?.unfinished?.map(([path, entry]) => [path, entry ?? undefined]))
   return { tree: record?.tree || undefined, unfinished }
 })

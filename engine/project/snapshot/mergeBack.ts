@@ -60,9 +60,9 @@ interface Step {
   readonly after: Entries | undefined
 }
 
-const stepOf = Effect.fnUntraced(function* (repository: SnapshotRepository, patch: Patch) {
+const stepOf = Effect.fnUntraced(function* (repository: SnapshotRepository, patch: Patch, isForward: boolean) {
   const paths = pathsOf(repository, patch.files)
-  const { tree, unfinished } = yield* leftBehind.load(repository, patch)
+  const { tree, unfinished } = yield* leftBehind.load(repository, patch, isForward)
   return {
     paths: new Set(paths),
     wasLeftOut: yield* leftOut.load(repository, patch.hash),
@@ -120,17 +120,17 @@ export const mergeBack = Effect.fnUntraced(function* (
   const refreshed = yield* refreshIndex(repository, git, repository.directory)
   if (!refreshed) return yield* new RefusedError({ reason: "git can't tell what they are now" })
   const current = entriesIn((yield* git(["ls-files", "--stage", "-z"])).stdout)
-  const steps = yield* Effect.forEach(patches, (patch) => stepOf(repository, patch))
+  const steps = yield* Effect.forEach(patches, (patch) => stepOf(repository, patch, latest === undefined))
   const stepsOf = (path: string) => steps.filter((step) => step.paths.has(path))
+  const isUnfinished = (path: string) => stepsOf(path)[0]!.unfinished.has(path)
   const isKnown = (path: string) => {
     const { before, wasLeftOut } = stepsOf(path)[0]!
-    return before.has(path) || !wasLeftOut(path)
+    return isUnfinished(path) || before.has(path) || !wasLeftOut(path)
   }
   // The others stay, since nobody knows what they were.
   const paths = [...new Set(steps.flatMap((step) => [...step.paths]))].filter(isKnown)
 
   const isExcluded = leftOut.within(refreshed.leftOut)
-  const isUnfinished = (path: string) => stepsOf(path)[0]!.unfinished.has(path)
   const isLeftOut = (path: string) => isExcluded(path) && !current.has(path) && !isUnfinished(path)
   const unique = yield* uniqueAmong(repository, paths, latest, isLeftOut)
   const stuck = new Set([...refreshed.unknown, ...unique.filter((path) => !isLeftOut(path))])

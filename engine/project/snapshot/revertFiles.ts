@@ -25,15 +25,15 @@ export const revertFiles = Effect.fnUntraced(function* (
   const ways = yield* mergeBack(repository, git, patches, latest)
   const isForward = latest === undefined
   const next = isForward ? patches : [{ hash: latest, files: patches.flatMap(({ files }) => files) }]
-  const note = (trees: ReadonlyArray<string | undefined>, unfinished?: leftBehind.Unfinished) =>
+  const note = (trees: ReadonlyArray<string | undefined>, unfinished: leftBehind.Unfinished) =>
     Effect.forEach(next, (patch, place) => leftBehind.record(repository, patch, trees[place], unfinished))
   // What comes forward can be asked for again, when some of it couldn't go. Then the same differences count.
-  const loaded = isForward ? yield* Effect.forEach(next, (patch) => leftBehind.load(repository, patch)) : []
+  const loaded = isForward ? yield* Effect.forEach(next, (patch) => leftBehind.load(repository, patch, true)) : []
   const known = loaded.map(({ tree }) => tree)
   const written = [...ways.present.keys()]
   const forward = isForward ? ways.present : yield* entriesOf(repository, latest, written)
   yield* note(known, new Map(written.map((path) => [path, forward.get(path)])))
   const remaining = yield* writeBack(repository, git, ways)
-  yield* note(isForward ? known : [yield* currentTree(repository, git)])
+  yield* note(isForward ? known : [yield* currentTree(repository, git)], new Map())
   return [...ways.stuck, ...remaining]
 })
