@@ -21,8 +21,8 @@ const program = `
 it("an engine that reads many command lines stays small", () => {
   const args = ["--input-type=module", "--eval", program]
   const kilobytes = Number(execFileSync(process.execPath, args, { cwd: import.meta.dirname, encoding: "utf8" }))
-  // It takes 125 MB, more while all cores are busy, and over 600 where the grammars are optimised.
-  expect(kilobytes).toBeLessThan(300_000)
+  // It takes 125 MB, up to 320 while all cores are busy, and from 575 on where the grammars are optimised.
+  expect(kilobytes).toBeLessThan(450_000)
 })
 
 it("a line without sense is given up before it keeps the engine for long, and the next one is read", async () => {
