@@ -39,9 +39,9 @@ export const inputSchemaOf = ({ inputSchema }: Described) => {
 const takesNull = (schema: unknown): boolean => {
   if (!Predicate.isObject(schema)) return true
   const { type, nullable, enum: values, anyOf, oneOf } = schema as Readonly<Record<string, unknown>>
+  if (nullable === true) return true
   const kinds = anyOf ?? oneOf
   if (Array.isArray(kinds)) return kinds.some(takesNull)
-  if (nullable === true) return true
   return Array.isArray(values) ? values.includes(null) : type === undefined || [type].flat().includes("null")
 }
 
