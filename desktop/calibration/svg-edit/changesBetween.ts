@@ -49,8 +49,11 @@ interface Word {
 
 const words = new Intl.Segmenter(undefined, { granularity: "word" })
 
+/** Belongs to the number behind it: the whole "-5" takes the place of "12". */
+const plusOrMinus = /(?<![\p{L}\p{N}])[+\-−–](?=\d)/gu
+
 const wordsOf = (text: string): readonly Word[] =>
-  Array.from(words.segment(text), ({ segment, index }) => ({
+  Array.from(words.segment(text.replaceAll(plusOrMinus, "0")), ({ segment, index }) => ({
     word: segment.toLowerCase(),
     start: index,
     end: index + segment.length,

@@ -45,6 +45,7 @@ describe("words keep their looks while others around them change", () => {
       ["*12 %* more ships in Rome", "Call [Kai Lu] in Rome"],
       ["*9 %* larger containers in Hamburg", "Call [Eva Maria Berg] in Amsterdam"],
     ],
+    ["with a loss in the place of a gain", ["Profit: *12 %* in Rome"], ["Profit: *-5 %* in Rome"]],
     ["in Chinese", chinese, ["• *收入*增长*15%*", "• *成本*下降不大，见新[报告]"]],
   ])("%s", (_, before, after) => {
     const value = after.join("\n").replaceAll(/[*[\]]/g, "")
