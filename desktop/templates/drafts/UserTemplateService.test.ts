@@ -115,10 +115,43 @@ describe("a template of one's own", () => {
     await app.service.resume("one")
     await app.service.generate("one", app.signal)
     expect(app.author.mock.lastCall?.[0].repairFeedback).toEqual([finding.message])
-    await app.service.fail("one", { code: "TEMPLATE_GENERATION_FAILED", message: "It could not complete" })
+    await app.service.fail("one", { code: "TEMPLATE_PREVIEW_FAILED", message: "It could not complete" })
     await app.service.resume("one")
     await app.service.generate("one", app.signal)
     expect(app.author.mock.lastCall?.[0].repairFeedback).toEqual([])
+  })
+
+  const refused = (message: string): TemplateVerdict => ({
+    passed: false,
+    issues: [{ severity: "error", message }],
+    previewCreated: false,
+  })
+
+  it.each<[string, (app: ReturnType<typeof open>) => Promise<unknown>]>([
+    ["its user pauses it", ({ service }) => service.pause("one")],
+    ["the application ends", ({ service }) => service.recover()],
+    ["its agent fails", ({ service }) => service.fail("one", { code: "TEMPLATE_GENERATION_FAILED", message: "Gone" })],
+    [
+      "its check takes too long",
+      async ({ service, runtime, signal }) => {
+        await service.generate("one", signal)
+        runtime.validateTemplate.mockResolvedValueOnce(refused("Template validation failed: validation timed out"))
+        await service.validate("one", signal)
+      },
+    ],
+  ])("is repaired from what the checker found, also after %s twice", async (_what, breakOff) => {
+    using app = open()
+    app.runtime.validateTemplate.mockResolvedValueOnce(refused("03_data.svg: no title"))
+    await app.make()
+    for (let time = 0; time < 2; time++) {
+      await app.service.resume("one")
+      await breakOff(app)
+    }
+    await app.service.resume("one")
+    await app.service.generate("one", app.signal)
+    expect(app.author.mock.lastCall?.[0].repairFeedback).toContain("03_data.svg: no title")
+    const { warnings } = await app.service.validate("one", app.signal)
+    expect(warnings.filter(({ severity }) => severity === "error")).toEqual([])
   })
 
   it("stays paused, whatever its agent still says", async () => {

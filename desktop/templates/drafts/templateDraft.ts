@@ -10,7 +10,7 @@ import {
 } from "@vantelo/contracts/userTemplateDraft"
 import { hasOnlyDegradableUserTemplateErrors } from "../validation/degradationKind.ts"
 import { hasPages } from "../pages/hasPages.ts"
-import type { Finding } from "../validation/validationFindings.ts"
+import { CHECK_FAILED, type Finding } from "../validation/validationFindings.ts"
 import { MOST_TEMPLATE_PAGES } from "../pages/templateLimits.ts"
 import type { TemplateAnalysis } from "../source/readTemplateSource.ts"
 import { wrongState } from "./UserTemplateServiceError.ts"
@@ -122,11 +122,13 @@ export const generated = (draft: UserTemplateDraft, at: string): UserTemplateDra
 
 const FINDING = "TEMPLATE_VALIDATION_ERROR_"
 
+/** They stay until another check has judged the template, whatever breaks off until then. */
+const findingsOf = ({ warnings }: UserTemplateDraft): readonly UserTemplateIssue[] =>
+  warnings.filter((issue) => isError(issue) && issue.code.startsWith(FINDING))
+
 /** What the checker found is for the agent to mend. All else that can go wrong isn't. */
-export const repairFeedbackOf = ({ warnings }: UserTemplateDraft): readonly string[] =>
-  warnings
-    .filter(({ severity, code }) => severity === "error" && code.startsWith(FINDING))
-    .map(({ message }) => message)
+export const repairFeedbackOf = (draft: UserTemplateDraft): readonly string[] =>
+  findingsOf(draft).map(({ message }) => message)
 
 export const validated = (
   draft: UserTemplateDraft,
@@ -141,11 +143,12 @@ export const validated = (
   const blocked: UserTemplateIssue = {
     severity: "error",
     code: "TEMPLATE_VALIDATION_BLOCKED",
-    message: "Template validation failed",
+    message: CHECK_FAILED,
   }
   // What could be mended has been. Another check alone would find the same.
   const needsMore = !passed && hasOnlyDegradableUserTemplateErrors(coded)
-  const earlier = draft.warnings.filter(({ severity }) => severity === "warning")
+  const isJudged = passed || !issues.some(({ message }) => message.startsWith(CHECK_FAILED))
+  const earlier = [...draft.warnings.filter((issue) => !isError(issue)), ...(isJudged ? [] : findingsOf(draft))]
   const all = [...earlier, ...coded, ...(needsMore ? [blocked] : [])]
   // Errors keep their place in a list that is too long.
   const [errors, warnings] = [all.filter(isError), all.filter((issue) => !isError(issue))]
@@ -174,12 +177,16 @@ export const failed = (
   draft: UserTemplateDraft,
   { code, message, retainActivity }: DraftFailure,
   at: string,
-): UserTemplateDraft => ({
-  ...(retainActivity ? draft : withoutActivity(draft)),
-  status: "FAILED",
-  warnings: [{ severity: "error", code, message }],
-  updatedAt: at,
-})
+): UserTemplateDraft => {
+  // Only what has passed the check is tried out.
+  const open = code === "TEMPLATE_PREVIEW_FAILED" ? [] : findingsOf(draft)
+  return {
+    ...(retainActivity ? draft : withoutActivity(draft)),
+    status: "FAILED",
+    warnings: [{ severity: "error" as const, code, message }, ...open].slice(0, 100),
+    updatedAt: at,
+  }
+}
 
 export const paused = (draft: UserTemplateDraft, at: string): UserTemplateDraft => {
   const { status } = draft

@@ -6,7 +6,7 @@ import type { TemplateSourceTask } from "../source/readTemplateSource.ts"
 import { degradePages } from "./degradePages.ts"
 import { assertPublishable, resolveTemplateCanvasFormat } from "./publishableFiles.ts"
 import { removeAbandonedTrials, TemplateTrial } from "./TemplateTrial.ts"
-import { type Finding, validationFindings } from "./validationFindings.ts"
+import { CHECK_FAILED, type Finding, validationFindings } from "./validationFindings.ts"
 
 const MOST_PASSES = 5
 
@@ -63,7 +63,7 @@ const checkAndMend = async (
     const run = await runner.validateTemplateWorkspace(trial.path, kind, canvasFormat, { signal })
     signal.throwIfAborted()
     requireRoom(run)
-    const findings = validationFindings(run, "Template validation failed")
+    const findings = validationFindings(run, CHECK_FAILED)
     warnings.push(...findings.filter(({ severity }) => severity === "warning"))
     const isMended = pass > 0
     if (hasSucceeded(run)) return { passed: true, issues: withoutRepeats(warnings), isMended }

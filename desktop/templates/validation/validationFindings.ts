@@ -5,6 +5,9 @@ export interface Finding {
   readonly message: string
 }
 
+/** Begins what stands in place of findings when a check ends without any. Nobody knows then what is wrong. */
+export const CHECK_FAILED = "Template validation failed"
+
 const MOST_FINDINGS = 100
 
 const brokenOff: Readonly<Partial<Record<Termination, string>>> = {
