@@ -250,9 +250,10 @@ it("names what the check found, and calls no template unreadable for what its sl
     issue("warning", "TEMPLATE_VALIDATION_WARNING_1", '03_data.svg: <text> "Source" leaves the canvas by 9 px'),
     issue("warning", "TEMPLATE_VALIDATION_WARNING_2", "A typeface is not installed"),
     issue("error", "TEMPLATE_VALIDATION_ERROR_3", '04_source.svg: <text> "Image source" has no id'),
+    issue("error", "TEMPLATE_VALIDATION_ERROR_4", '05_end.svg: text "Font" has contrast 1.0 on its background'),
   ]
   await show({ ...drafts.failed, warnings })
   const titles = [...document.querySelectorAll(".template-issue h4")].map(({ textContent }) => textContent)
-  const expected = ["shapeTitle", "lengthTitle", "warningTitle", "fontTitle", "structureTitle"] as const
-  expect(titles).toEqual(expected.map((title) => t(`templateCreate.issue.${title}`)))
+  const expected = ["shape", "length", "warning", "font", "structure", "contrast"] as const
+  expect(titles).toEqual(expected.map((kind) => t(`templateCreate.issue.${kind}Title`)))
 })
