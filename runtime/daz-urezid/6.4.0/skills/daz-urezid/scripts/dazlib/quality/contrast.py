@@ -23,7 +23,7 @@ MOST_ITEMS = 2000
 
 
 def is_legible(page: CheckedPage) -> Iterator[Issue]:
-    return _hard_to_read(page, lambda run, letters, ground: _contrast(letters, ground) < _least(run))
+    return _hard_to_read(page, lambda run, letters, ground: contrast_of(letters, ground) < _least(run))
 
 
 def shows_its_words(page: CheckedPage) -> Iterator[Issue]:
@@ -40,7 +40,7 @@ def _hard_to_read(page: CheckedPage, is_fault: Callable[[Run, Color, Color], boo
                 if (letters := _letters(run, ground)) and is_fault(run, letters, ground):
                     faults[letters, ground].append(quoted(run.text))
     for (letters, ground), texts in faults.items():
-        contrast = _contrast(letters, ground)
+        contrast = contrast_of(letters, ground)
         better = "darker" if ground.luminance > MIDDLE else "lighter"
         yield Issue(f"text {and_others(texts)} has contrast {contrast:.1f} on its background #{ground.rgb}:"
                     f" make it {better}", "contrast",
@@ -76,6 +76,6 @@ def _is_lost(run: Run, letters: Color, ground: Color) -> bool:
     return is_alike and not run.outline and not run.effects
 
 
-def _contrast(first: Color, second: Color) -> float:
+def contrast_of(first: Color, second: Color) -> float:
     dark, light = sorted((first.luminance, second.luminance))
     return (light + 0.05) / (dark + 0.05)

@@ -8,6 +8,7 @@ from ..canvas import Canvas
 from ..drawing.draw import UNSEEN, Drawing
 from ..drawing.geometry import Box, box_around
 from ..drawing.text_layout import lines_of
+from ..svg.color import Color, parse_color
 from ..svg.document import Document, Element, Placed, local_name
 
 CAPITAL = 0.72
@@ -20,6 +21,8 @@ class SeenLine(NamedTuple):
     element: Element
     text: str
     box: Box
+    color: Color | None
+    """Of its first letters, if they have a plain one."""
 
 
 @dataclass(frozen=True)
@@ -76,7 +79,8 @@ class CheckedPage:
         for line in lines_of(self.document, placed.element, placed.style):
             letters = Box(line.left, line.y - CAPITAL * line.size, line.width, CAPITAL * line.size)
             box = box_around(placed.matrix.apply(*corner) for corner in letters.corners)
-            yield SeenLine(placed.element, "".join(piece.text for piece in line.pieces), box)
+            color = parse_color(line.pieces[0].style.get("fill", "black"))
+            yield SeenLine(placed.element, "".join(piece.text for piece in line.pieces), box, color)
 
 
 def _is_level_text(placed: Placed) -> bool:
