@@ -311,6 +311,18 @@ class Intake(unittest.TestCase):
         self.assertEqual(alone["slides"][0]["slots"], whole["slides"][1]["slots"])
         self.assertEqual([slot["text"] for slot in alone["slides"][0]["slots"]], ["第一点很长，所以要在这里换行", "第二点"])
 
+    def test_an_area_with_labels_says_its_values_once(self):
+        data = {"type": "area", "categories": ["a", "b"], "series": [{"name": "Sales", "values": [10, 20]}]}
+        texts = "".join(
+            f'<text x="{x}" y="{y}" text-anchor="middle">{text}</text>'
+            for x, y, text in ((100, 420, "a"), (200, 420, "b"), (100, 290, "10"), (200, 190, "20"))
+        )
+        area = f'<path d="M100 400V300L200 200V400Z" fill="#FFDDDD"/><metadata>{json.dumps(data)}</metadata>'
+        project = Project(self, page(f'<g data-pptx-replace-with="chart">{area}{texts}</g>'))
+        drawn = project.path / "svg_output" / "01_content.svg"
+        _, library = self.read(drawn, "--project", project.path, "--page-number", 1)
+        self.assertEqual([chart["series"] for chart in library["slides"][0]["charts"]], [data["series"]])
+
     def test_texts_and_data_drawn_on_a_new_page_say_the_same(self):
         items = "".join(f"<a:p><a:r><a:t>{text}</a:t></a:r></a:p>" for text in ("1. One", "2. Two", "J. Doe"))
         notes = "".join(

@@ -6,6 +6,7 @@ from typing import Any
 from ..native.payload import MOST_POINTS, is_number
 from ..reading.chart import Chart, Series
 from ..reading.chart_labels import shown_values
+from ..reading.names import NAMES
 from .wording import compared, plain
 
 SINGLE = {"pieChart", "pie3DChart", "ofPieChart"}
@@ -39,9 +40,18 @@ def chart_words(chart: Chart) -> list[str]:
 
 
 def _seen_series(chart: Chart) -> list[Series]:
-    """Those with values. A pie shows only the first."""
-    found = [series for series in chart.series if any(value is not None for value in series.values)]
-    return found[:1] if chart.kinds and chart.kinds[0] in SINGLE else found
+    """Those with values. A pie shows only the first, and areas with lines or labels are there twice."""
+    found: dict[object, Series] = {}
+    for series in chart.series:
+        if any(value is not None for value in series.values):
+            found.setdefault((_cells(series) or series.element, series.name, *series.values), series)
+    seen = list(found.values())
+    return seen[:1] if chart.kinds and chart.kinds[0] in SINGLE else seen
+
+
+def _cells(series: Series) -> tuple[str, ...]:
+    """Those in which its values and their names stand."""
+    return tuple(series.element.xpath("(c:cat | c:val | c:xVal | c:yVal)//c:f/text()", namespaces=NAMES))
 
 
 def _at_common_places(series: Sequence[Series]) -> tuple[list[str], Rows]:
