@@ -299,8 +299,9 @@ class Charts(unittest.TestCase):
         series = [{"name": "one", "values": [10, 12]}, {"name": "two", "values": [5, 8]}]
         data = {"type": "column", "categories": ["a", "b"], "series": series}
         value = '<text x="170" y="111" font-size="13">44%</text>'
-        for extra, left in (("", []), (value, ["one", "two", "44%"])):
-            deck = deck_of(self, marked("chart", data, bars + names + legend + extra))
+        clear = bars.replace('"#445566"', '"#445566" fill-opacity="0.8"')
+        for drawn, extra, left in ((bars, "", []), (clear, "", []), (bars, value, ["one", "two", "44%"])):
+            deck = deck_of(self, marked("chart", data, drawn + names + legend + extra))
             self.assertEqual((len(part(deck).findall(".//c:legend", NAMES)), deck.paragraphs()), (int(not left), left))
 
     def test_tell_their_data_to_people_who_do_not_see_them(self):

@@ -70,10 +70,10 @@ def _marks_before(drawing: ChartDrawing, text: TextBox, color: Color | None) -> 
         and shape.bounds.height <= HIGHEST_MARK
         and abs(shape.bounds.center[1] - text.ink.center[1]) <= 0.5 * text.ink.height
     ]
-    colors = {
-        main_color(paint) for shape in near for paint in (shape.fill, shape.stroke and shape.stroke.paint) if paint
-    }
-    return near if color in colors else []
+    paints = [paint for shape in near for paint in (shape.fill, shape.stroke and shape.stroke.paint)]
+    # Areas let each other shine through, their marks needn't.
+    colors = {found.rgb for paint in paints if (found := main_color(paint))}
+    return near if color and color.rgb in colors else []
 
 
 def _aligned(places: Sequence[float]) -> bool:
