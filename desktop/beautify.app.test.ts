@@ -46,4 +46,6 @@ test("an old deck gets its new look although engine and application end on the w
   await told(page, "The PowerPoint file was exported to the selected location.")
   const slides = slidesOf(file)
   for (const number of [1, 5, 9]) expect(slides).toContain(`Costs of plan ${number}`)
+  expect(slidesOf(file, "ppt/charts/chart")).toContain("<c:legend>")
+  expect(slides).not.toContain("<a:t>Cargo")
 }, 300_000)

@@ -42,7 +42,10 @@ const contents: ReadonlyArray<(number: number, picture: string) => string> = [
       200,
     ),
   (number) => {
-    const series = [{ name: "Cargo", values: [number, 4.5, -2] }]
+    const series = [
+      { name: "Cargo", values: [number, 4.5, -2] },
+      { name: "Mail", values: [3, 1, 2] },
+    ]
     return native("chart", { type: "column", categories: ["2023", "2024", "第三年"], series }, 200)
   },
 ]
