@@ -109,7 +109,9 @@ export const followNumber = (chart: DrawnChart, label: Element, next: number): b
   const numbers = chart.numbers.map(({ value }) => value)
   if (numbers.length < 2 || Math.min(next, ...numbers) <= 0) return false
   const rects = elementsIn(chart.group, "rect")
-  for (const arrangement of arrangements) {
+  // Equal bars that are moved by groups may seem to lie either way.
+  const likeliest = chart.data["type"] === "bar" ? arrangements.toReversed() : arrangements
+  for (const arrangement of likeliest) {
     const bars = findBars(rects, numbers, arrangement)
     if (bars.length > 0) return redraw(chart, { bars, arrangement }, label, next)
   }

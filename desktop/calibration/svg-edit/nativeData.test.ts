@@ -32,6 +32,13 @@ it("lets a bar follow its number also after that was emptied", () => {
   expect(written).toEqual({ data: trips(40_000, 20_000), heights: [80, 40] })
 })
 
+it("makes a lying bar no higher, also where all are equal and moved by groups", () => {
+  const trips = (...values: readonly number[]) => ({ type: "bar", categories: ["May", "June"], series: [{ values }] })
+  const bar = '<rect width="80" height="30"/>'
+  const drawing = `${bar}<text x="85" y="20">40</text><g transform="translate(0 50)">${bar}<text id="t" x="85" y="20">40</text></g>`
+  expect(followed("chart", trips(40, 40), drawing, "20")).toEqual({ data: trips(40, 20), heights: [30, 30] })
+})
+
 it("lets a bar follow its number also where labels are rounded", () => {
   const sales = (...values: readonly number[]) => ({ type: "column", categories: [1, 2], series: [{ values }] })
   const drawing = `<rect x="0" y="60" width="30" height="40"/><text x="15" y="55">4 m</text>
