@@ -47,7 +47,9 @@ export const labelReader = (names: readonly string[]): ((words: string) => Label
   const name = new RegExp(`${begins}(?:${known.join("|")})${ends}`, "gu")
   return (words) => {
     const rest = words.replaceAll(name, "").trim()
-    const number = rest === words ? rest : rest.replaceAll(joints, "").replace(/^[(（](.*)[)）]$/, "$1")
+    // Behind a joint, as in "June: (24)", brackets mean a loss.
+    const apart = /^[(（](.*)[)）]$/.exec(rest)?.[1] ?? rest.replaceAll(joints, "")
+    const number = rest === words ? rest : apart
     const figure = number.replace(aside, "").trim()
     return /\p{Nd}/u.test(figure) ? { figure, names: words.match(name) ?? [] } : { figure: words, names: [] }
   }
