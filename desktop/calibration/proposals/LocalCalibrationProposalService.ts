@@ -131,7 +131,7 @@ export class LocalCalibrationProposalService {
       expectedBeforeDigest: sourceDigest,
       afterDigest: edited.digest,
       risk,
-      summary: summaryOf(commands),
+      summary: summaryOf(commands, this.#options.transformer.inspect(edited.svg).elements),
       updatedAt: this.#now(),
     })
     // Nobody has to say yes to nothing.

@@ -60,8 +60,15 @@ const small: ReadonlySet<string> = new Set(["text", "style", "layout"])
 export const riskOf = ({ kind }: CalibrationScope, commands: readonly SvgEditCommand[]): "LOW" | "HIGH" =>
   kind === "ELEMENT" && commands.every(({ type }) => small.has(categories[type])) ? "LOW" : "HIGH"
 
-/** For the page to put into words: how many changes, and of which kinds, or that the slide is done without any. */
-export const summaryOf = (commands: readonly SvgEditCommand[]): string =>
-  commands.length === 0
-    ? "pages:1/1"
-    : `commands:${commands.length};categories:${[...new Set(commands.map(({ type }) => categories[type]))].join(",")}`
+/**
+ * For the page to put into words: how many changes, and of which kinds, or that the slide is done without any. It also says
+ * where `edited` elements stand in place of a number that their chart can't read.
+ */
+export const summaryOf = (commands: readonly SvgEditCommand[], edited: readonly EditableSvgElement[]): string => {
+  if (commands.length === 0) return "pages:1/1"
+  const kinds = [...new Set(commands.map(({ type }) => categories[type]))].join(",")
+  const isUnread = edited.some(
+    (element) => element.isUnread && commands.some(({ elementId }) => elementId === element.id),
+  )
+  return `commands:${commands.length};categories:${kinds}${isUnread ? ";unread" : ""}`
+}

@@ -433,6 +433,25 @@ it("lets the agent copy anew what it has copied wrongly", async () => {
   expect((await test.settled()).proposal?.status).toBe("ACCEPTED")
 })
 
+it("says of a proposal that a number in it can't be read by its chart", async () => {
+  const data = JSON.stringify({ type: "line", categories: ["May", "June"], series: [{ values: [24, 31] }] })
+  const chart = `<g data-pptx-replace-with="chart"><metadata>${data}</metadata><text id="title" x="80" y="100">24</text></g>`
+  using test = await open(
+    agent(({ instruction }) => writes(instruction)),
+    {},
+    () => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1280 720">${chart}</svg>`,
+  )
+  for (const [next, summary] of [
+    ["26", "commands:1;categories:text"],
+    ["5 bn", "commands:1;categories:text;unread"],
+  ] as const) {
+    await test.ask(next, { kind: "PAGE", pageId: test.on(0).pageId })
+    const { proposal } = await test.settled()
+    expect(proposal?.pages).toMatchObject([{ summary }])
+    await test.execute({ type: "REJECT_PROPOSAL", ...test.version(), proposalId: proposal!.id })
+  }
+})
+
 it("asks before a small change by the agent takes the place of what the user has written meanwhile", async () => {
   using test = await open(
     agent(async () => {
