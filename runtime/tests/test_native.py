@@ -553,6 +553,21 @@ class Charts(unittest.TestCase):
         self.assertEqual(cells[0], cells[1])
         self.assertEqual(len(deck.find("//p:sp")), 0)
 
+    def test_areas_with_labels_are_named_once(self):
+        series = [{"name": name, "values": [top, top]} for name, top in (("A", 30), ("B", 20), ("C", 10))]
+        data = {"type": "area", "categories": ["x", "y"], "series": series}
+        drawing = "".join(
+            f'<path d="M100 400V{400 - 10 * top}H400V400Z" fill="#{color}"/>'
+            f'<rect x="{450 - 3 * top}" y="50" width="9" height="9" fill="#{color}"/><text x="{462 - 3 * top}" y="58">{name}</text>'
+            for name, top, color in (("A", 30, "AA0000"), ("B", 20, "00AA00"), ("C", 10, "0000AA"))
+        )
+        drawing += "".join(f'<text x="{x}" y="{395 - 10 * top}">{top}</text>' for top in (30, 10) for x in (100, 380))
+        deck = deck_of(self, marked("chart", data, drawing))
+        hidden, copies = (
+            part(deck).xpath(f"//c:{path}/c:idx/@val", namespaces=NAMES) for path in ("legendEntry", "lineChart/c:ser")
+        )
+        self.assertEqual((hidden, copies), (["3", "4"], ["3", "4"]))
+
     def test_every_kind_is_valid_with_and_without_a_drawing(self):
         for kind in ("bar", "column", "line", "pie", "area", "doughnut", "scatter"):
             with self.subTest(kind):

@@ -187,7 +187,8 @@ class ChartWriter:
     ) -> str:
         data = self._chart.data
         series = data.series[number]
-        place = number + is_copy * len(data.series)
+        copies = self._lines if data.kind == "area" else self._areas
+        place = len(data.series) + copies.index(number) if is_copy else number
         look = self._look(marks.fill if filled else None, marks.stroke, keep_fill=filled and not marks.fill)
         upright = '<c:invertIfNegative val="0"/>' if data.kind in ("bar", "column") and filled else ""
         points = "".join(
