@@ -1,10 +1,11 @@
+/** Refusals can be long, and repeat these very words: what may stand between them is limited. */
 const patterns = [
   /prompt is too long/i,
   /request_too_large/i,
   /input is too long for requested model/i,
   /exceeds the context window/i,
   /exceeds (?:the )?(?:model'?s )?maximum context length(?: of [\d,]+ tokens?|\s*\([\d,]+\))/i,
-  /input token count.*exceeds the maximum/i,
+  /input token count.{0,100}?exceeds the maximum/i,
   /tokens in request more than max tokens allowed/i,
   /maximum prompt length is \d+/i,
   /reduce the length of the messages/i,
@@ -19,7 +20,7 @@ const patterns = [
   /context[_ ]length[_ ]exceeded/i,
   /request entity too large/i,
   /context length is only \d+ tokens/i,
-  /input length.*exceeds.*context length/i,
+  /input length.{0,100}?exceeds.{0,100}?context length/i,
   /prompt too long; exceeded (?:max )?context length/i,
   /too large for model with \d+ maximum context length/i,
   /prompt has [\d,]+ tokens?, but the configured context size is [\d,]+ tokens?/i,
