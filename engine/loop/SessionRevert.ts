@@ -110,10 +110,10 @@ export const layer = Layer.effect(
       const patches = patchesFrom(messages, point)
       // Git has failed. Where nobody wants snapshots, the conversation goes back alone.
       if (latest === "" && patches[0]) return yield* new Snapshot.LostError({ hash: patches[0].hash })
-      // If the engine is killed now, the files can still be brought forward.
-      yield* sessions.setRevert({ sessionID, revert: { ...point, snapshot } })
+      // If the engine is killed after that, the files can still be brought forward.
+      const announce = sessions.setRevert({ sessionID, revert: { ...point, snapshot } })
       // Without a snapshot there is no way forward again, so the files stay as they are.
-      const reverted = snapshot ? snapshots.revert(patches, snapshot) : Effect.void
+      const reverted = snapshot ? snapshots.revert(patches, snapshot, announce) : Effect.void
       const stuck = yield* reverted.pipe(
         Effect.tapErrorTag("Snapshot.RefusedError", () => sessions.clearRevert(sessionID)),
         Effect.catchTag("Snapshot.StuckError", (error) => Effect.succeed(error)),

@@ -611,6 +611,21 @@ describe("taking back what an agent did", () => {
       )
   })
 
+  live("comes forward without undoing what others did after the engine was killed", ({ repository: { write, read } }) =>
+    Effect.gen(function* () {
+      const { track, patch, revert } = yield* Snapshot.Service
+      const before = (yield* track())!
+      write({ "a.txt": "agent's\n" })
+      const changed = yield* patch(before)
+      const latest = (yield* track())!
+      // From now on, people can ask for the way forward.
+      yield* Effect.exit(revert([changed], latest, Effect.interrupt))
+      write({ "a.txt": "user's\n" })
+      yield* revert([{ hash: latest, files: changed.files }])
+      assert.strictEqual(read("a.txt"), "user's\n")
+    }),
+  )
+
   live(
     "goes on, and forward again, after the engine was killed with a file half written",
     ({ repository }) =>

@@ -62,8 +62,8 @@ export interface Interface {
   }) => Effect.Effect<ReadonlyArray<TreeChange>>
   /** What `restore` would change. */
   readonly preview: (plan: Plan) => Effect.Effect<ReadonlyArray<TreeChange>, SnapshotError>
-  /** Takes the changes back, and leaves what others did to the files. They can go forward again to `latest`. */
-  readonly restore: (plan: Plan, latest?: ID) => Effect.Effect<void, SnapshotError>
+  /** Takes the changes back, and leaves what others did to the files. They can go forward again to `latest` once announced. */
+  readonly restore: (plan: Plan, latest?: ID, announce?: Effect.Effect<void>) => Effect.Effect<void, SnapshotError>
   /** Writes every file of the snapshot. Files that came later stay. */
   readonly checkout: (id: ID) => Effect.Effect<void>
 }
@@ -150,8 +150,8 @@ export const layer = Layer.effect(
         )
         return changes.flat()
       }),
-      restore: Effect.fn("Snapshot.restore")(function* (plan, latest) {
-        yield* orFail("restore")(here(snapshots.revert(yield* patchesOf("restore", plan), latest)))
+      restore: Effect.fn("Snapshot.restore")(function* (plan, latest, announce) {
+        yield* orFail("restore")(here(snapshots.revert(yield* patchesOf("restore", plan), latest, announce)))
       }),
       checkout: Effect.fn("Snapshot.checkout")((id) => here(snapshots.restore(id))),
     })

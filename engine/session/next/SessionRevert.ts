@@ -105,9 +105,9 @@ export const stage = Effect.fn("SessionRevert.stage")(function* ({ session, mess
   const changes = yield* snapshots.preview(planned)
   // Without a snapshot of today's files there would be no way forward again.
   if (!base) return yield* publish([])
-  // If the engine is killed now, the files can still be brought forward.
-  yield* publish(changes)
-  const stuck = yield* snapshots.restore(planned, base).pipe(
+  // If the engine is killed after that, the files can still be brought forward.
+  const announce = Effect.asVoid(publish(changes))
+  const stuck = yield* snapshots.restore(planned, base, announce).pipe(
     Effect.catchIf(SnapshotV2.isStuck, (error) => Effect.succeed(error)),
     Effect.tapError(() => withdraw(sessionID)),
   )
