@@ -611,6 +611,31 @@ describe("taking back what an agent did", () => {
       )
   })
 
+  live(
+    "comes forward as a whole or not at all, and keeps what others have changed before it can",
+    ({ repository: { write, path, files } }) =>
+      Effect.gen(function* () {
+        const { track, patch, revert } = yield* Snapshot.Service
+        const before = (yield* track())!
+        write({ "a.txt": "agent's\na\nb\n", "new.txt": "agent's\n" })
+        rmSync(path("gone.txt"))
+        const changed = yield* patch(before)
+        const latest = (yield* track())!
+        yield* revert([changed], latest)
+        write({ "a.txt": "a\nb\nuser's\n", "new.txt/mine.txt": "user's\n" })
+        const users = files()
+        const forward = revert([{ hash: latest, files: changed.files }])
+        for (const _ of ["once", "twice"]) {
+          assert.deepInclude(yield* Effect.flip(forward), { _tag: "Snapshot.StuckError", files: ["new.txt"] })
+          assert.deepStrictEqual(files(), users)
+        }
+        rmSync(path("new.txt"), { recursive: true })
+        yield* forward
+        assert.deepStrictEqual(files(), { "a.txt": "agent's\na\nb\nuser's\n", "new.txt": "agent's\n" })
+      }),
+    { "a.txt": "a\nb\n", "gone.txt": "a\n" },
+  )
+
   live("comes forward without undoing what others did after the engine was killed", ({ repository: { write, read } }) =>
     Effect.gen(function* () {
       const { track, patch, revert } = yield* Snapshot.Service
@@ -742,6 +767,34 @@ describe("taking back what an agent did", () => {
           }
       }),
     { "a.txt": "a\nb\n" },
+  )
+
+  live(
+    "leaves no half of a file that git couldn't write, as on a full disk",
+    ({ repository: { write, read, path } }) =>
+      Effect.gen(function* () {
+        const { track, patch, revert } = yield* Snapshot.Service
+        const before = (yield* track())!
+        write({ "a.txt": "agent's\n" })
+        const changed = yield* patch(before)
+        const latest = (yield* track())!
+        const { PATH } = process.env
+        const full = `#!/bin/sh
+          case "$*" in *checkout-index*) printf us > a.txt; exit 1 ;; esac
+          PATH='${PATH}' exec git "$@"`
+        write({ "../full/git": full })
+        chmodSync(path("../full/git"), 0o755)
+        vi.stubEnv("PATH", `${path("../full")}:${PATH}`)
+        const attempt = Effect.flip(revert([changed], latest))
+        const stuck = yield* Effect.ensuring(
+          attempt,
+          Effect.sync(() => vi.unstubAllEnvs()),
+        )
+        assert.deepInclude(stuck, { _tag: "Snapshot.StuckError", files: ["a.txt"] })
+        yield* revert([{ hash: latest, files: changed.files }])
+        assert.strictEqual(read("a.txt"), "agent's\n")
+      }),
+    { "a.txt": "user's\n" },
   )
 
   live("works while other programs write and delete files", ({ repository: { write, read, path } }) =>

@@ -104,6 +104,8 @@ export interface WaysBack {
   readonly absent: ReadonlyArray<string>
   /** They stay, since git can't tell what they are, or couldn't when it was asked for `latest`. */
   readonly stuck: ReadonlyArray<string>
+  /** What the files are now. */
+  readonly current: Entries
 }
 
 /** Those that no snapshot holds as they are. Whoever replaced them could never bring them back. */
@@ -155,5 +157,5 @@ export const mergeBack = Effect.fnUntraced(function* (
     if (entry !== undefined && entry !== now) present.set(path, entry)
     if (entry === undefined) absent.push(path)
   }
-  return { present, absent, stuck: paths.filter((path) => stuck.has(path)) } satisfies WaysBack
+  return { present, absent, stuck: paths.filter((path) => stuck.has(path)), current } satisfies WaysBack
 })
