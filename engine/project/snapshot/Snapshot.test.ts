@@ -611,6 +611,100 @@ describe("taking back what an agent did", () => {
       )
   })
 
+  describe("leaves on the disk what others wrote, though the agent moved it", () => {
+    const lines = (first: string, last: string) => `${first}\n${"same\n".repeat(8)}${last}\n`
+    const cases: ReadonlyArray<{
+      readonly name: string
+      /** In turn: a step of the agent, the user, another step. */
+      readonly work: ReadonlyArray<(repository: TestRepository.TestRepository) => void>
+      readonly files: Readonly<Record<string, string>>
+      readonly stuck: ReadonlyArray<string>
+    }> = [
+      {
+        name: "after both had changed the file",
+        work: [
+          ({ write }) => write({ "a.txt": lines("agent", "b") }),
+          ({ write }) => write({ "a.txt": lines("agent", "user") }),
+          ({ path }) => renameSync(path("a.txt"), path("b.txt")),
+        ],
+        files: { "a.txt": lines("a", "user") },
+        stuck: [],
+      },
+      {
+        name: "from where the user has put another file",
+        work: [
+          ({ path }) => renameSync(path("a.txt"), path("b.txt")),
+          ({ write }) => write({ "a.txt": "user's\n" }),
+          ({ write }) => write({ "b.txt": lines("a", "agent"), "c.txt": "agent's\n" }),
+        ],
+        files: { "a.txt": "user's\n", "b.txt": lines("a", "agent") },
+        stuck: ["b.txt"],
+      },
+      {
+        name: "from where the user has put a folder",
+        work: [
+          ({ path }) => renameSync(path("a.txt"), path("b.txt")),
+          ({ write }) => write({ "a.txt/mine.txt": "user's\n" }),
+          ({ write }) => write({ "c.txt": "agent's\n" }),
+        ],
+        files: { "a.txt/mine.txt": "user's\n", "b.txt": lines("a", "b") },
+        stuck: ["a.txt", "b.txt"],
+      },
+      {
+        name: "from where it had deleted another file before",
+        work: [
+          ({ path }) => rmSync(path("a.txt")),
+          ({ write }) => write({ "a.txt": "user's\n" }),
+          ({ path }) => renameSync(path("a.txt"), path("b.txt")),
+        ],
+        files: { "a.txt": lines("a", "b"), "b.txt": "user's\n" },
+        stuck: ["b.txt"],
+      },
+    ]
+    for (const { name, work, files, stuck } of cases)
+      live(
+        name,
+        ({ repository }) =>
+          Effect.gen(function* () {
+            const { track, patch, revert } = yield* Snapshot.Service
+            const [first, user, second] = work.map((each) => () => each(repository))
+            const step = Effect.fnUntraced(function* (agent: () => void) {
+              const before = (yield* track())!
+              agent()
+              return yield* patch(before)
+            })
+            const patches = [yield* step(first!)]
+            user!()
+            patches.push(yield* step(second!))
+            const done = repository.files()
+            const latest = (yield* track())!
+            const told = yield* revert(patches, latest).pipe(
+              Effect.as<ReadonlyArray<string>>([]),
+              Effect.catchTag("Snapshot.StuckError", (error) => Effect.succeed(error.files)),
+            )
+            assert.deepStrictEqual([repository.files(), told], [files, stuck])
+            yield* revert([{ hash: latest, files: patches.flatMap((each) => each.files) }])
+            assert.deepStrictEqual(repository.files(), done)
+          }),
+        { "a.txt": lines("a", "b") },
+      )
+
+    live("to where the user has put another file before that comes forward again", ({ repository }) =>
+      Effect.gen(function* () {
+        const { track, patch, revert } = yield* Snapshot.Service
+        const { write, path, files } = repository
+        const before = (yield* track())!
+        renameSync(path("a.txt"), path("b.txt"))
+        const changed = yield* patch(before)
+        const latest = (yield* track())!
+        yield* revert([changed], latest)
+        write({ "b.txt": "user's\n" })
+        yield* revert([{ hash: latest, files: changed.files }])
+        assert.deepStrictEqual(files(), { "a.txt": "a\n", "b.txt": "user's\n" })
+      }),
+    )
+  })
+
   live(
     "comes forward as a whole or not at all, and keeps what others have changed before it can",
     ({ repository: { write, path, files } }) =>

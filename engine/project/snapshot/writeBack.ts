@@ -4,6 +4,7 @@ import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import { nulEnded, nulSeparated } from "../../git/runGit.ts"
 import { typeOf, withoutLinks } from "./askIgnored.ts"
 import { enter, type Git } from "./indexGit.ts"
+import { holdingMoved } from "./holdingMoved.ts"
 import type { WaysBack } from "./mergeBack.ts"
 import type { SnapshotRepository } from "./SnapshotRepository.ts"
 
@@ -86,6 +87,12 @@ export const writeBack = Effect.fnUntraced(function* (
   const remaining = yield* remove(repository, ways.absent)
   const unwritten = yield* write(repository, git, [...ways.present.keys()])
   const stuck = [...remaining, ...unwritten]
-  if (isForward && stuck.length > 0) yield* restore(repository, git, [...ways.absent, ...ways.present.keys()], ways)
-  return stuck
+  if (isForward && stuck.length > 0) {
+    yield* restore(repository, git, [...ways.absent, ...ways.present.keys()], ways)
+    return stuck
+  }
+  const kept = yield* holdingMoved(git, ways, unwritten)
+  yield* restore(repository, git, kept, ways)
+  // What others have done meanwhile stays without a word when files come forward.
+  return isForward ? [] : [...stuck, ...kept]
 })
