@@ -690,6 +690,18 @@ describe("taking back what an agent did", () => {
         { "a.txt": lines("a", "b") },
       )
 
+    live("while the engine can be killed", ({ repository }) =>
+      Effect.gen(function* () {
+        const { track, patch, revert } = yield* Snapshot.Service
+        const { path, files } = repository
+        const before = (yield* track())!
+        renameSync(path("a.txt"), path("b.txt"))
+        const changed = yield* patch(before)
+        yield* killedOver(repository, revert([changed], yield* track()))
+        assert.deepStrictEqual(files(), { "b.txt": "a\n" })
+      }),
+    )
+
     live("to where the user has put another file before that comes forward again", ({ repository }) =>
       Effect.gen(function* () {
         const { track, patch, revert } = yield* Snapshot.Service
