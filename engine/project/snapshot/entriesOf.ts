@@ -21,6 +21,13 @@ export const entriesIn = (listing: Buffer): Entries =>
     }),
   )
 
+/** Those of these paths. */
+export const entriesAt = (entries: Entries, paths: Iterable<string>): Entries =>
+  new Map(Array.from(paths).flatMap((path) => (entries.has(path) ? [[path, entries.get(path)!]] : [])))
+
+/** As an index takes them in. */
+export const rowsOf = (entries: Entries) => Array.from(entries, ([path, entry]) => `${entry}\t${path}`)
+
 /** The most names that git gets in one command. For more, it lists the whole tree. */
 const most = 100
 

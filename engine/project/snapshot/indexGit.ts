@@ -1,4 +1,5 @@
 import { Effect } from "effect"
+import { join } from "node:path"
 import * as FSUtil from "../../foundation/filesystem/FSUtil.ts"
 import { nulEnded } from "../../git/runGit.ts"
 import { onSnapshots, type Options, type SnapshotRepository } from "./SnapshotRepository.ts"
@@ -20,3 +21,15 @@ export const enter = (git: Git, rows: Iterable<string>) =>
 
 export const forget = (git: Git, paths: Iterable<string>) =>
   git(["update-index", "--force-remove", "-z", "--stdin"], { stdin: nulEnded(paths) })
+
+/** Holds nothing but these rows. */
+export const treeOf = Effect.fnUntraced(
+  function* (repository: SnapshotRepository, rows: Iterable<string>) {
+    const fs = yield* FSUtil.Service
+    const git = gitWith(repository, join(yield* fs.makeTempDirectoryScoped(), "index"))
+    yield* enter(git, rows)
+    return (yield* git(["write-tree"])).stdout.toString("utf8").trim()
+  },
+  Effect.scoped,
+  Effect.orDie,
+)
