@@ -634,6 +634,16 @@ describe("taking back what an agent did", () => {
         stuck: [],
       },
       {
+        name: "after both had changed the same line",
+        work: [
+          ({ write }) => write({ "a.txt": lines("agent", "b") }),
+          ({ write }) => write({ "a.txt": lines("user", "b") }),
+          ({ path }) => renameSync(path("a.txt"), path("b.txt")),
+        ],
+        files: { "a.txt": lines("user", "b") },
+        stuck: [],
+      },
+      {
         name: "from where the user has put another file",
         work: [
           ({ path }) => renameSync(path("a.txt"), path("b.txt")),

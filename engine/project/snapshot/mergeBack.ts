@@ -23,22 +23,22 @@ interface Change {
 
 const isText = (entry: Entry): entry is string => entry?.startsWith("100") === true
 
-/** Nothing where git can't merge, as with binary files. Where both changed the same lines, it can only with `--ours`. */
 const merge = Effect.fnUntraced(
-  function* (git: Git, now: Entry, { before, after }: Change, options: ReadonlyArray<string>) {
-    if (!isText(now) || !isText(before) || !isText(after)) return undefined
+  function* (git: Git, now: string, { before, after }: Change) {
+    if (!isText(now) || !isText(before) || !isText(after)) return now
     const fs = yield* FSUtil.Service
     const folder = yield* fs.makeTempDirectoryScoped()
     const names = ["now", "after", "before"].map((name) => join(folder, name))
     for (const [index, entry] of [now, after, before].entries()) {
       const { exitCode, stdout } = yield* git(["cat-file", "blob", objectOf(entry)])
-      if (exitCode !== 0) return undefined
+      if (exitCode !== 0) return now
       yield* fs.writeFile(names[index]!, stdout)
     }
-    const { exitCode, stdout } = yield* git(["merge-file", "-p", "--quiet", ...options, ...names])
-    if (exitCode !== 0) return undefined
+    const { exitCode, stdout } = yield* git(["merge-file", "-p", "--quiet", "--ours", ...names])
+    // Git merges no binary files.
+    if (exitCode !== 0) return now
     const object = yield* git(["hash-object", "-w", "--no-filters", "--stdin"], { stdin: stdout })
-    if (object.exitCode !== 0) return undefined
+    if (object.exitCode !== 0) return now
     return `${now.split(" ")[0]} ${object.stdout.toString("utf8").trim()}`
   },
   Effect.scoped,
@@ -91,14 +91,13 @@ const wayBack = Effect.fnUntraced(function* (git: Git, path: string, found: Entr
     const change = { before: step.before.get(path), after: step.after.get(path) }
     const { before, after } = change
     if (entry === after) entry = before
-    if (entry === before || before === after) continue
-    const merged = yield* merge(git, entry, change, isGone ? [] : ["--ours"])
-    if (merged !== undefined) entry = merged
-    else if (before !== undefined && isGone) {
+    else if (entry === before || before === after) continue
+    else if (isGone && (entry === undefined || after === undefined)) {
       // Two want the same place, and the older one gets it.
       homeless ??= entry
       entry = before
     } else if (after === undefined) homeless ??= before
+    else if (entry !== undefined) entry = yield* merge(git, entry, change)
   }
   if (entry !== first) yield* Effect.logInfo("file was changed by others too, keeping their work", { file: path })
   return { entry, homeless }
