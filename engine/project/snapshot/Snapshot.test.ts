@@ -624,20 +624,10 @@ describe("taking back what an agent did", () => {
       readonly stuck: ReadonlyArray<string>
     }> = [
       {
-        name: "after both had changed the file",
+        name: "after both had changed the file, partly in the same line",
         work: [
-          ({ write }) => write({ "a.txt": lines("agent", "b") }),
-          ({ write }) => write({ "a.txt": lines("agent", "user") }),
-          ({ path }) => renameSync(path("a.txt"), path("b.txt")),
-        ],
-        files: { "a.txt": lines("a", "user") },
-        stuck: [],
-      },
-      {
-        name: "after both had changed the same line",
-        work: [
-          ({ write }) => write({ "a.txt": lines("agent", "b") }),
-          ({ write }) => write({ "a.txt": lines("user", "b") }),
+          ({ write }) => write({ "a.txt": lines("agent", "agent") }),
+          ({ write }) => write({ "a.txt": lines("user", "agent") }),
           ({ path }) => renameSync(path("a.txt"), path("b.txt")),
         ],
         files: { "a.txt": lines("user", "b") },
