@@ -428,3 +428,14 @@ it("knows keys by their names, also beside the chart, and what is theirs by the 
   expect(changed(["boatsKey", "#B00000"], ["allKey", "#A00000"])).toEqual(swapped)
   expect(changed(["boatsKey", "#B00000"], ["boatsKey", "#A00000"])).toEqual({})
 })
+
+it("knows the keys of centred names, too", () => {
+  const series = ["Rail", "Buses and ferries"].map((name) => ({ name, values: [3, 1] }))
+  const page = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1280 720"><g data-pptx-replace-with="chart">
+    <metadata>${JSON.stringify({ type: "line", series })}</metadata>
+    <polyline points="0 9 9 0" fill="none" stroke="#A00000"/><polyline points="0 0 9 9" fill="none" stroke="#B00000"/>
+    <rect id="rail" x="100" width="12" height="12" fill="#A00000"/><rect x="170" width="12" height="12" fill="#B00000"/>
+    <g font-size="14" text-anchor="middle"><text x="132" y="11">Rail</text><text x="245" y="11">Buses and ferries</text></g></g></svg>`
+  const { svg } = new XmlSvgEditTransformer().apply(page, [{ type: "set-style", elementId: "rail", fill: "#C00000" }])
+  expect(Array.from(svg.matchAll(/stroke="(#\w+)"/g), ([, color]) => color)).toEqual(["#C00000", "#B00000"])
+})
