@@ -699,15 +699,16 @@ describe("taking back what an agent did", () => {
           const { track, patch, revert } = yield* Snapshot.Service
           const before = (yield* track())!
           renameSync(path("a.txt"), path("b.txt"))
-          write({ "other.txt": lines("a", "agent"), "copy.txt": lines("copy", "b") })
+          rmSync(path("empty.txt"))
+          write({ "other.txt": lines("a", "agent"), "copy.txt": lines("copy", "b"), "new.txt": "" })
           const changed = yield* patch(before)
-          write({ "a.txt": "user's\n" })
+          write({ "a.txt": "user's\n", "empty.txt": "user's\n" })
           const failure = yield* Effect.flip(revert([changed], yield* track()))
           assert.deepInclude(failure, { _tag: "Snapshot.StuckError", files: ["b.txt"] })
-          const other = { "other.txt": lines("other", "b") }
+          const other = { "other.txt": lines("other", "b"), "empty.txt": "user's\n" }
           assert.deepStrictEqual(files(), { "a.txt": "user's\n", "b.txt": lines("a", "b"), ...other })
         }),
-      { "a.txt": lines("a", "b"), "other.txt": lines("other", "b") },
+      { "a.txt": lines("a", "b"), "other.txt": lines("other", "b"), "empty.txt": "" },
     )
 
     live("while the engine can be killed", ({ repository }) =>

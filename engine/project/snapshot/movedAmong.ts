@@ -8,7 +8,7 @@ import { onSnapshots, type SnapshotRepository } from "./SnapshotRepository.ts"
 /** Which of these files git takes for others under new names, by their old ones: at least half of their content is the same. */
 const renamed = Effect.fnUntraced(function* (repository: SnapshotRepository, from: Entries, to: Entries) {
   const [before, after] = yield* Effect.forEach([from, to], (files) => treeOf(repository, rowsOf(files)))
-  const options = ["-r", "-z", "-M", "--diff-filter=R", "--name-status"]
+  const options = ["-r", "-z", "-M", "--no-rename-empty", "--diff-filter=R", "--name-status"]
   const { stdout } = yield* onSnapshots(repository, ["diff-tree", ...options, before!, after!])
   const names = nulSeparated(stdout)
   return new Map(names.flatMap((name, index) => (index % 3 === 2 ? [[names[index - 1]!, name] as const] : [])))
