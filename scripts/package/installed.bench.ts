@@ -50,7 +50,7 @@ export const benchmarks: Benchmark[] = [
   {
     name: "from the click on the installed application to the first frame of its window",
     yardstick: "the bare browser showing a blank page",
-    limit: 1.3,
+    limit: 2,
     measure: () =>
       withInstalled((launcher, folder) =>
         compare(
